@@ -79,26 +79,30 @@ class ByteReader {
    public:
     class Iterator {
      public:
-      Iterator(const ByteReader* all, size_t at, size_t size) : all_(all), at_(at), size_(size) {}
-      ByteReader operator*() const { return all_->Slice(uint64_t{at_} * size_, size_); }
+      Iterator(const RecordRange* range, size_t at) : range_(range), at_(at) {}
+      ByteReader operator*() const {
+        return ByteReader(range_->all_.subspan(at_ * range_->size_, range_->size_), range_->order_);
+      }
       Iterator& operator++() { return ++at_, *this; }
       bool operator!=(const Iterator& other) const { return at_ != other.at_; }
 
      private:
-      const ByteReader* all_;
-      size_t at_, size_;
+      const RecordRange* range_;
+      size_t at_;
     };
-    RecordRange(ByteReader all, size_t count, size_t size) : all_(all), count_(count), size_(size) {}
-    Iterator begin() const { return {&all_, 0, size_}; }
-    Iterator end() const { return {&all_, count_, size_}; }
+    RecordRange(std::span<const uint8_t> all, std::endian order, size_t size)
+        : all_(all), order_(order), size_(size) {}
+    Iterator begin() const { return {this, 0}; }
+    Iterator end() const { return {this, all_.size() / size_}; }
 
    private:
-    ByteReader all_;
-    size_t count_, size_;
+    std::span<const uint8_t> all_;
+    std::endian order_;
+    size_t size_;
   };
   RecordRange Records(uint64_t offset, uint64_t count, uint64_t size) const {
     if (size == 0 || !Holds(offset, count, size)) throw BadResource();
-    return {Slice(offset, count * size), static_cast<size_t>(count), static_cast<size_t>(size)};
+    return {Bytes(offset, count * size), order_, static_cast<size_t>(size)};
   }
 
  private:

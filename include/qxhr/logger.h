@@ -28,6 +28,7 @@ typedef struct QxhrLogger {
   char last_error[2048]; /* the first message since the last clear */
   char root_folder[260];
   uint8_t enabled;
+  uint8_t error_lock; /* 1 while a thread of any library writes last_error */
   void* owned_log_file;
   uint32_t flags;
   char image_dump_prefix[260];

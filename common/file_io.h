@@ -1,0 +1,67 @@
+// Files and bounded text, as the core and the modules use them. Paths may carry '/' or '\'. Nothing here
+// throws but for memory.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qxhr {
+
+// Numbered open modes; the ones in use have names. Modes that append open no links and keep a new file
+// private, because logs and dumps may lie in folders that others can write.
+enum FileMode : uint8_t {
+  kFileReadText = 1,
+  kFileWriteText = 2,
+  kFileAppendText = 5,
+  kFileRead = 6,
+  kFileWrite = 7,
+  kFileUpdate = 8,
+  kFileAppend = 10,
+  kFileAppendLog = 15
+};
+
+// Owns a stream; closes it when destroyed.
+class FileIO {
+ public:
+  FileIO(std::string_view path, uint8_t mode);
+
+  bool Open();   // closes an open stream first; false for an invalid mode or a file that cannot be opened
+  bool Close();  // false when what was written did not reach the file
+  bool IsOpen() const { return stream_ != nullptr; }
+  size_t Read(void* buffer, size_t length);       // bytes read; 0 when closed or when the mode forbids it
+  size_t Write(const void* data, size_t length);  // bytes written, likewise
+  std::FILE* stream() const { return stream_.get(); }
+
+ private:
+  struct CloseStream {
+    void operator()(std::FILE* stream) const { std::fclose(stream); }
+  };
+  std::unique_ptr<std::FILE, CloseStream> stream_;
+  std::string path_;
+  uint8_t mode_;
+};
+
+// Opens a log for appending; waits up to a second for one that cannot be opened yet. Null: no log.
+std::unique_ptr<FileIO> OpenLogFile(const char* path);
+void AppendToFile(const char* path, const void* data, size_t length);
+
+int64_t GetFileSize(const char* path);  // 0 when there is no such file
+bool IsFileExist(const char* path);     // a regular file, no folder
+
+// Formats into `size` bytes. A text that does not fit is not cut: the buffer becomes empty, the result -1.
+__attribute__((format(printf, 3, 4))) int FormatText(char* buffer, size_t size, const char* format, ...);
+// The same for an error text or a log line of up to 2,047 characters.
+__attribute__((format(printf, 1, 2))) std::string MessageText(const char* format, ...);
+
+// True, and the length, when the text ends within `max` bytes; else false and 0.
+bool StrLenMax(const char* text, int* length, int max);
+
+// Appends the UTF-16 units of a UTF-8 text; false when it ends among stray continuation bytes.
+bool Utf8ToWide(std::string_view text, std::vector<uint16_t>* output);
+
+}  // namespace qxhr

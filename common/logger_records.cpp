@@ -1,0 +1,122 @@
+#include <algorithm>
+#include <string>
+
+#include "common/logger.h"
+
+namespace qxhr {
+namespace {
+
+// Lists of the page description come unchecked from the host.
+constexpr int32_t kMostRecords = 10;
+constexpr int32_t kMostCodes = 20;
+constexpr int32_t kValuesPerLine = 16;
+constexpr int32_t kMostValues = 160;
+
+std::string Numbers(int32_t count, const int32_t* values) {
+  std::string text;
+  for (int32_t i = 0; i < std::min(count, kMostCodes); ++i) {
+    text += values ? MessageText("%d ", values[i]) : "(NULL) ";
+  }
+  return text + "\n";
+}
+
+// A few custom parameters are texts and blocks: `num` counts their bytes.
+int32_t CustomValue(const QXHR_CUSTOM_PARAM& param, int32_t index) {
+  const bool bytes = param.id == 613 || (param.id >= 615 && param.id <= 617);
+  return bytes ? reinterpret_cast<const uint8_t*>(param.the_value)[index] : param.the_value[index];
+}
+
+std::string CustomParam(const QXHR_CUSTOM_PARAM& param) {
+  std::string text = MessageText("\t\t\t\t id =  %d\n\t\t\t\t num = %d\n", param.id, param.num);
+  if (!param.the_value) return text + "\t\t\t\t the_value = NULL\n";
+  text += "\t\t\t\t the_value = ";
+  const int32_t shown = std::min(param.num, kMostValues);
+  for (int32_t i = 0; i < shown; ++i) {
+    if (i > 0 && i % kValuesPerLine == 0) text += "\n\t\t\t\t\t\t ";
+    text += MessageText("%d ", CustomValue(param, i));
+  }
+  text += "\n";
+  if (param.num > kMostValues) text += "\t\t\t\t\t\t ...(more data exist)\n";
+  return text;
+}
+
+}  // namespace
+
+void DumpBaseInfo(const char* path, const BASE_INFO* base) {
+  if (!base) return WriteTextTo(path, "\t p_base_info == NULL\n");
+  std::string text = "\t p_base_info\n";
+  text += MessageText("\t\t paper_size_id = %d\n", base->paper_size_id);
+  text += MessageText("\t\t paper_size_x = %d\n", base->paper_size_x);
+  text += MessageText("\t\t paper_size_y = %d\n", base->paper_size_y);
+  text += MessageText("\t\t out_group_info_num = %d\n", base->out_group_info_num);
+  text += base->p_out_group_info ? "\t\t p_out_group_info\n" : "\t\t p_out_group_info = NULL\n";
+  const int32_t groups = base->p_out_group_info ? std::min(base->out_group_info_num, kMostRecords) : 0;
+  for (int32_t i = 0; i < groups; ++i) {
+    const OUTGROUP& group = base->p_out_group_info[i];
+    text += MessageText("\t\t\t [%d]\n\t\t\t\t out_ink_num = %d\n", i, group.out_ink_num);
+    text += "\t\t\t\t p_out_ink_code = " + Numbers(group.out_ink_num, group.p_out_ink_code);
+    text += MessageText("\t\t\t\t use_conv_num = %d\n", group.use_conv_num);
+    text += "\t\t\t\t p_use_conv_index = " + Numbers(group.use_conv_num, group.p_use_conv_index);
+  }
+  WriteTextTo(path, text.c_str());
+  DumpColorConvChInfo(path, base->color_conv_ch_info_num, base->p_color_conv_ch_info);
+}
+
+void DumpColorConvChInfo(const char* path, int32_t count, const CCC* records) {
+  std::string text = MessageText("\t\t color_conv_ch_info_num = %d\n", count);
+  if (!records) text += "\t\t p_color_conv_ch_info = NULL\n";
+  for (int32_t i = 0; records && i < std::min(count, kMostRecords); ++i) {
+    const CCC& record = records[i];
+    const int32_t values = record.color_conv_index_value_num;
+    text += MessageText("\t\t p_color_conv_ch_info[%d]\n", i);
+    text += MessageText("\t\t\t image_index = %d\n", record.image_index);
+    text += MessageText("\t\t\t color_conv_index_value_num = %d\n", values);
+    text += "\t\t\t p_conv_info_index = " + Numbers(values, record.p_conv_info_index);
+    text += "\t\t\t p_color_conv_ch_value = " + Numbers(values, record.p_color_conv_ch_value);
+  }
+  WriteTextTo(path, text.c_str());
+}
+
+void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images) {
+  if (!images) return WriteTextTo(path, "\t p_image_info = NULL\n");
+  std::string text = MessageText("\t image_info_num = %d\n\t p_image_info\n", count);
+  for (int32_t i = 0; i < std::min(count, kMostRecords); ++i) {
+    const IMAGE_INFO& image = images[i];
+    text += MessageText("\t\t [%d]\n", i);
+    text += MessageText("\t\t\t image_res_x = %d\n", image.image_res_x);
+    text += MessageText("\t\t\t image_res_y = %d\n", image.image_res_y);
+    text += MessageText("\t\t\t image_size_x = %d\n", image.image_size_x);
+    text += MessageText("\t\t\t image_size_y = %d\n", image.image_size_y);
+    text += MessageText("\t\t\t data_type = %d\n", image.data_type);
+    text += MessageText("\t\t\t data_ch_num = %d\n", image.data_ch_num);
+    text += "\t\t\t data_ch_code = ";
+    text += image.p_data_ch_code ? Numbers(image.data_ch_num, image.p_data_ch_code) : "NULL\n";
+    text += MessageText("\t\t\t bytes_for_next_pixel = %d\n", image.bytes_for_next_pixel);
+  }
+  WriteTextTo(path, text.c_str());
+}
+
+void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions) {
+  if (!conversions) return WriteTextTo(path, "\t p_conv_info == NULL\n");
+  std::string text = MessageText("\t conv_info_num = %d\n\t p_conv_info\n", count);
+  for (int32_t i = 0; i < std::min(count, kMostRecords); ++i) {
+    const CONV_INFO& conversion = conversions[i];
+    text += MessageText("\t\t [%d]\n", i);
+    text += MessageText("\t\t\t image_index = %d\n", conversion.image_index);
+    text += MessageText("\t\t\t out_ink_num = %d\n", conversion.out_ink_num);
+    text += "\t\t\t p_out_ink_code = ";
+    text += conversion.p_out_ink_code ? Numbers(conversion.out_ink_num, conversion.p_out_ink_code) : "NULL\n";
+    text += MessageText("\t\t\t color_reproduction = %d\n", conversion.color_reproduction);
+    const int32_t params = conversion.custom_param_num;
+    text += params == 0 ? "\t\t\t custom_param_num = 0\n"
+                        : MessageText("\t\t\t custom_param_num =  %d\n", params);
+    for (int32_t k = 0; k < std::min(params, kMostCodes); ++k) {
+      text += MessageText("\t\t\t p_custom_param[%d]\n", k);
+      if (!conversion.p_custom_param) break;
+      text += CustomParam(conversion.p_custom_param[k]);
+    }
+  }
+  WriteTextTo(path, text.c_str());
+}
+
+}  // namespace qxhr

@@ -1,0 +1,167 @@
+#include "common/logger.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+#include "common/timing_log.h"
+
+namespace qxhr {
+namespace {
+
+namespace fs = std::filesystem;
+
+class LoggerTest : public testing::Test {
+ protected:
+  LoggerTest() {
+    std::string name = testing::TempDir() + "logXXXXXX";
+    root_ = mkdtemp(name.data());
+  }
+  ~LoggerTest() override { fs::remove_all(root_); }
+
+  void Write(const std::string& name, const std::string& text = {}) {
+    std::ofstream(root_ + "/" + name) << text;
+  }
+  static std::string Read(const std::string& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  std::string root_;
+  QxhrLogger log_ = {};
+};
+
+TEST_F(LoggerTest, FlagsComeFromMarkerFilesAndSettings) {
+  ASSERT_TRUE(CreateLogPrefix(&log_, (root_ + "\\").c_str()));
+  EXPECT_EQ(log_.flags, 1u);
+  EXPECT_EQ(std::string(log_.root_folder), root_);
+  Write("3");
+  Write("256");
+  Write("qxhrlog.ini", "InternalAPI=2\nCMC_C=0\nVL_API=1\n");
+  ASSERT_TRUE(CreateLogPrefix(&log_, root_.c_str()));
+  EXPECT_EQ(log_.flags, 0x100u | kLogModuleApi | kLogInkModule);
+  EXPECT_FALSE(CreateLogPrefix(&log_, (root_ + "/256").c_str()));  // no folder
+  EXPECT_EQ(log_.flags, 0u);
+  EXPECT_FALSE(CreateLogPrefix(&log_, nullptr));
+}
+
+TEST_F(LoggerTest, EachInstanceNamesItsOwnFiles) {
+  ASSERT_TRUE(CreateLogPrefix(&log_, root_.c_str()));
+  WriteTextTo((std::string(log_.file_prefix) + "API.log").c_str(), "used");
+  QxhrLogger next = {};
+  ASSERT_TRUE(CreateLogPrefix(&next, root_.c_str()));
+  EXPECT_NE(std::string(next.file_prefix), log_.file_prefix);
+  ASSERT_TRUE(CreateDumpFolders(&next, root_.c_str()));
+  EXPECT_EQ(std::string(next.halftone_dump_prefix).find(root_ + "/Hto_"), 0u);
+  EXPECT_NE(std::string(next.image_dump_prefix).find("h_" + std::to_string(next.counter) + "_"),
+            std::string::npos);
+}
+
+TEST_F(LoggerTest, FirstMessageOfACallIsKeptAndAllAreWritten) {
+  SetErrorText(&log_, "nobody logs\n");
+  EXPECT_EQ(std::string(log_.last_error), "");
+  FormatText(log_.error_log_path, sizeof(log_.error_log_path), "%s/ErrStrInfo.log", root_.c_str());
+  SetErrorText(&log_, "100% first\n");
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) threads.emplace_back([&] { SetErrorText(&log_, "later %s\n"); });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(std::string(log_.last_error), "100% first\n");
+  const std::string file = Read(log_.error_log_path);
+  EXPECT_EQ(file.find("100% first\nlater %s\n"), 0u);
+  EXPECT_EQ(std::count(file.begin(), file.end(), '\n'), 9);
+  log_.last_error[0] = '\0';
+  SetErrorText(&log_, std::string(2048, 'x').c_str());  // does not fit: none rather than half of it
+  EXPECT_EQ(std::string(log_.last_error), "");
+}
+
+// Logs may lie where others can write: they must not reach through links that somebody prepared.
+TEST_F(LoggerTest, LogsFollowNoLinksAndArePrivate) {
+  Write("victim", "mine");
+  fs::create_symlink(root_ + "/victim", root_ + "/link");
+  WriteTextTo((root_ + "/link").c_str(), "yours");
+  EXPECT_EQ(Read(root_ + "/victim"), "mine");
+  WriteTextTo((root_ + "/new").c_str(), "text");
+  EXPECT_EQ(fs::status(root_ + "/new").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+// The records arrive unchecked: counts and null pointers must not lead anywhere.
+TEST_F(LoggerTest, DumpsSurviveWildRecords) {
+  const std::string path = root_ + "/dump";
+  constexpr int32_t kWild = 0x7FFFFFFF;
+  int32_t values[200] = {7, 8};
+  OUTGROUP groups[10] = {{kWild, nullptr, 1, values}};
+  CCC channels[10] = {{0, kWild, nullptr, nullptr}};
+  BASE_INFO base = {1, 2, 3, kWild, groups, kWild, channels};
+  DumpBaseInfo(path.c_str(), &base);
+  uint8_t bytes[] = "abc";
+  QXHR_CUSTOM_PARAM custom[20] = {
+      {607, 200, values}, {613, 3, reinterpret_cast<int32_t*>(bytes)}, {608, 1, nullptr}};
+  CONV_INFO conversions[10] = {{0, 1, values, 4, kWild, custom}, {0, kWild, nullptr, 4, kWild, nullptr}};
+  DumpConvInfo(path.c_str(), kWild, conversions);
+  DumpImageInfo(path.c_str(), 1, nullptr);
+  const std::string text = Read(path);
+  EXPECT_LT(text.size(), 20000u);
+  for (const char* line : {"\t\t out_group_info_num = 2147483647\n", "\t\t\t\t p_use_conv_index = 7 \n",
+                           "\t\t\t\t the_value = 97 98 99 \n", "\t\t\t\t\t\t ...(more data exist)\n",
+                           "\t\t\t\t the_value = NULL\n", "\t p_image_info = NULL\n"}) {
+    EXPECT_NE(text.find(line), std::string::npos) << line;
+  }
+}
+
+TEST_F(LoggerTest, TimingLog) {
+  TimingLog timing;
+  EXPECT_EQ(timing.Mark("before"), 0);
+  const std::string path = root_ + "/times";
+  timing.Enable(path);
+  const int64_t start = timing.Mark("In");
+  std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  EXPECT_GE(timing.Mark("Out"), start + 20000);
+  timing.Write();
+  EXPECT_EQ(Read(path).find("In\t:\t0.00\t[ms]\nOut\t:\t"), 0u);
+}
+
+TEST(FileText, FormattedTextsFitOrAreEmpty) {
+  char buffer[8];
+  EXPECT_EQ(FormatText(buffer, sizeof(buffer), "%d", 1234567), 7);
+  EXPECT_EQ(FormatText(buffer, sizeof(buffer), "%d", 12345678), -1);
+  EXPECT_EQ(buffer[0], '\0');
+  EXPECT_EQ(MessageText("%s", std::string(2047, 'x').c_str()).size(), 2047u);
+  EXPECT_EQ(MessageText("%s", std::string(2048, 'x').c_str()), "");
+  int length = 9;
+  EXPECT_TRUE(StrLenMax("abc", &length, 4));
+  EXPECT_EQ(length, 3);
+  EXPECT_FALSE(StrLenMax("abc", &length, 3));
+  EXPECT_EQ(length, 0);
+}
+
+TEST(FileText, Utf8ToWide) {
+  struct Case {
+    const char* text;
+    bool complete;
+    std::vector<uint16_t> units;
+  };
+  for (const Case& c : {
+           Case{"a\xC3\xA9", true, {'a', 0xE9}},
+           Case{"\xF0\x9F\x98\x80", true, {0xD83D, 0xDE00}},
+           Case{"x\x80", false, {'x'}},
+           Case{"\x80\x80z", true, {'z'}},
+           Case{"\xE2\x82", true, {0x82}},  // the text ends inside a character
+           Case{"\xC3(b", true, {3, 'b'}},  // the byte that breaks a character goes with it
+           Case{"\xFF"
+                "a",
+                true,
+                {'a'}},
+       }) {
+    std::vector<uint16_t> units;
+    EXPECT_EQ(Utf8ToWide(c.text, &units), c.complete) << c.text;
+    EXPECT_EQ(units, c.units) << c.text;
+  }
+}
+
+}  // namespace
+}  // namespace qxhr

@@ -1,0 +1,35 @@
+#include "common/timing_log.h"
+
+#include <chrono>
+
+#include "common/file_io.h"
+
+namespace qxhr {
+
+void TimingLog::Enable(const std::string& file_name) {
+  const std::lock_guard guard(lock_);
+  records_.clear();
+  file_name_ = file_name;
+  enabled_ = true;
+}
+
+int64_t TimingLog::Mark(const char* text) {
+  if (!enabled_) return 0;
+  const std::lock_guard guard(lock_);  // records stay in the order of their stamps
+  const std::chrono::nanoseconds now = std::chrono::steady_clock::now().time_since_epoch();
+  records_.push_back({text, now.count() / 100});
+  return records_.back().stamp;
+}
+
+void TimingLog::Write() const {
+  if (!enabled_ || file_name_.empty() || records_.empty()) return;
+  FileIO file(file_name_, kFileWriteText);
+  if (!file.Open()) return;
+  for (const Record& record : records_) {
+    const double milliseconds = static_cast<double>(record.stamp - records_.front().stamp) / 10000;
+    const std::string line = MessageText("%s\t:\t%.2lf\t[ms]\n", record.text.c_str(), milliseconds);
+    file.Write(line.data(), line.size());
+  }
+}
+
+}  // namespace qxhr

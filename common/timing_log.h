@@ -1,0 +1,28 @@
+// Time stamps of named events, written once as milliseconds since the first one. Any thread may mark.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace qxhr {
+
+class TimingLog {
+ public:
+  void Enable(const std::string& file_name);  // starts anew when it was enabled before
+  int64_t Mark(const char* text);             // the stamp in units of 100 ns; 0 when not enabled
+  void Write() const;                         // when all other threads have ended
+
+ private:
+  struct Record {
+    std::string text;
+    int64_t stamp;
+  };
+  std::mutex lock_;
+  std::vector<Record> records_;
+  std::string file_name_;
+  bool enabled_ = false;
+};
+
+}  // namespace qxhr
