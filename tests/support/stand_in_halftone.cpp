@@ -14,6 +14,7 @@ constexpr int kPair = 2;  // lines that are processed together
 class Halftone {
  public:
   void Initialize(const HTIF_INIT_PARAM& init) {
+    lines_.clear();
     const ParamReader params(init.m_getValueParam, init.m_getValueFunc);
     const CONV_INFO& conversion = init.p_conv_info[init.ht_conv_index];
     image_ = init.p_image_info[conversion.image_index];

@@ -1,0 +1,194 @@
+#include "core/output/nozzle_heads.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "common/guard.h"
+#include "core/output/failure.h"
+
+namespace qxhr {
+namespace {
+
+constexpr uint8_t kMovePaper[] = {0x1B, 0x28, 0x76, 0x04, 0x00};  // then the lines, 32 bits
+
+void AppendMove(std::vector<uint8_t>& block, int32_t lines) {
+  block.insert(block.end(), std::begin(kMovePaper), std::end(kMovePaper));
+  for (int shift = 0; shift < 32; shift += 8) block.push_back(static_cast<uint8_t>(lines >> shift));
+}
+
+}  // namespace
+
+Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous) {
+  if (count != count_) {
+    EndPages();
+    Close();
+    count_ = count;
+  }
+  for (Head& head : heads_) head.opened_last = false;
+
+  for (int32_t i = 0; i < count; ++i) {
+    Head& head = heads_[static_cast<size_t>(i)];
+    head.owner = this;
+    // In continuous printing the module opens no page for a job that it knows, else always.
+    if (continuous && !head.page_open) CloseHead(head);
+    if (!continuous) EndPage(head);
+    head.opened_last = !(continuous && head.page_open);
+
+    NMIF_INIT_PARAM init = common;
+    init.rasterOut = RasterOut;
+    init.rasterOutParam = &head;
+    init.headNo = static_cast<uint8_t>(count == 1 ? 0 : i + 1);
+    const Result result = Answer(module_->Initialize(&head.handle, &init));
+    head.page_open = head.handle != nullptr;  // a failed call has freed the instance
+    if (result != 0) return result;
+    band_unit_ = init.bandHeight;
+  }
+  if (heads_[0].opened_last) next_line_ = 0;
+  return count > 1 && band_unit_ <= 0 ? Result{QXHR_ERR_INTERNAL} | kFromOutput : 0;
+}
+
+void NozzleHeads::AbandonPage() {
+  for (Head& head : heads_) {
+    if (!std::exchange(head.opened_last, false)) continue;
+    EndPage(head);
+    CloseHead(head);
+  }
+}
+
+Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count, int32_t threads) {
+  if (band.entries.empty()) return 0;
+  if (band.entries.size() < static_cast<size_t>(count_)) return QXHR_ERR_INTERNAL;
+  if (!spooler_.SetStage(kStageBand)) return QXHR_ERR_OUTPUT;
+
+  std::array<NMIF_DO_PARAM, kMaxHeads> bands{};
+  const int32_t groups = count_ == 1 ? std::max(group_count, 1) : 1;
+  for (size_t i = 0; i < static_cast<size_t>(count_); ++i) {
+    if (band.entries[i].groups.empty() || band.entries[i].groups[0].inkNum <= 0) return QXHR_ERR_INTERNAL;
+    const HTIF_DO_OUTPUT& record = band.entries[i].groups[0];
+    bands[i] = {record.inkNum * groups,
+                record.inkOffset,
+                record.outputData,
+                record.outputLineSize * groups,
+                band.line_count,
+                band.first_line,
+                0};
+  }
+  if (count_ == 1) return Answer(module_->DoNozzleMap(heads_[0].handle, bands.data()));
+
+  for (int32_t line = 0; line < band.line_count; line += band_unit_) {
+    const int32_t lines = std::min(band_unit_, band.line_count - line);
+    for (NMIF_DO_PARAM& unit : std::span(bands).first(static_cast<size_t>(count_))) {
+      if (line > 0) unit.data += int64_t{band_unit_} * (unit.size / unit.inkNum);
+      unit.htLineNum = lines;
+      unit.startLine = band.first_line + line;
+    }
+    if (Result r = FeedUnit(std::span(bands).first(static_cast<size_t>(count_)), threads)) return r;
+  }
+  return 0;
+}
+
+Result NozzleHeads::FeedUnit(std::span<NMIF_DO_PARAM> bands, int32_t threads) {
+  std::array<Result, kMaxHeads> results{};
+  std::atomic<size_t> next = 0;
+  collecting_ = true;
+  const Result started = workers_.Run(std::clamp(threads, 1, count_), [&](int) {
+    for (size_t head; (head = next++) < bands.size();)
+      results[head] = module_->DoNozzleMap(heads_[head].handle, &bands[head]);
+    return Result{0};
+  });
+  collecting_ = false;
+
+  FirstFailure failure;
+  failure.Add(started);
+  for (const Result result : results) failure.Add(result);
+  if (failure.result() != 0) {
+    for (Head& head : heads_) head.collected.clear();
+    return failure.result();
+  }
+  next_line_ = bands[0].startLine + bands[0].htLineNum;
+  const bool unit_ends = bands[0].startLine % band_unit_ + bands[0].htLineNum >= band_unit_;
+  return unit_ends ? SendUnit() : 0;
+}
+
+Result NozzleHeads::SendUnit() {
+  block_.clear();
+  for (Head& head : heads_) {
+    block_.insert(block_.end(), head.collected.begin(), head.collected.end());
+    head.collected.clear();
+  }
+  AppendMove(block_, band_unit_);
+  return spooler_.Send(block_) ? 0 : QXHR_ERR_OUTPUT;
+}
+
+Result NozzleHeads::MovePaper(int32_t lines) {
+  block_.clear();
+  AppendMove(block_, lines);
+  return spooler_.Send(block_) ? 0 : QXHR_ERR_OUTPUT;
+}
+
+Result NozzleHeads::EndPages() {
+  FirstFailure failure;
+  for (Head& head : heads_) failure.Add(EndPage(head));
+  return failure.result();
+}
+
+Result NozzleHeads::EndPage(Head& head) {
+  if (!std::exchange(head.page_open, false)) return 0;
+  if (!SendCollected(head)) return QXHR_ERR_OUTPUT;
+  NMIF_DO_PARAM end{};
+  end.htLineNum = 1;
+  end.bPageEnd = 1;
+  return Answer(module_->DoNozzleMap(head.handle, &end));
+}
+
+Result NozzleHeads::Flush() {
+  FirstFailure failure;
+  for (Head& head : heads_) {
+    if (!head.page_open) continue;
+    failure.AddSent(SendCollected(head));
+    failure.Add(Answer(module_->Flush(head.handle)));
+  }
+  return failure.result();
+}
+
+// What the module sent before its band unit was complete.
+bool NozzleHeads::SendCollected(Head& head) {
+  const std::vector<uint8_t> data = std::exchange(head.collected, {});
+  return data.empty() || spooler_.Send(data);
+}
+
+Result NozzleHeads::Close() {
+  FirstFailure failure;
+  for (Head& head : heads_) failure.Add(CloseHead(head));
+  return failure.result();
+}
+
+Result NozzleHeads::CloseHead(Head& head) {
+  head.page_open = false;
+  head.collected.clear();
+  void* handle = std::exchange(head.handle, nullptr);
+  return handle ? Answer(module_->Terminate(handle)) : 0;
+}
+
+// A module may go on after the host refused its data; the page is damaged all the same.
+Result NozzleHeads::Answer(Result module_result) {
+  return std::exchange(refused_, false) ? Result{QXHR_ERR_OUTPUT} : module_result;
+}
+
+int32_t NozzleHeads::RasterOut(void* context, const uint8_t* data, int32_t length, uint8_t /*flag*/) {
+  if (!context || length < 0) return 0;
+  Head& head = *static_cast<Head*>(context);
+  NozzleHeads& heads = *head.owner;
+  const Result result = CatchAll([&]() -> Result {
+    if (heads.collecting_) {
+      head.collected.insert(head.collected.end(), data, data + length);
+      return 0;
+    }
+    heads.refused_ |= !heads.spooler_.Send({data, static_cast<size_t>(length)});
+    return heads.refused_ ? QXHR_ERR_OUTPUT : QXHR_OK;
+  });
+  return result == 0 ? 1 : 0;
+}
+
+}  // namespace qxhr

@@ -1,0 +1,80 @@
+// The nozzle-mapping module's instances, one per print head, from page start to job end. A single head writes
+// straight into the spooler. Several run side by side: their data are collected and sent head by head, one
+// block per band unit, followed by the paper move that the printer makes then.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "common/platform.h"
+#include "common/result.h"
+#include "core/output/spooler.h"
+#include "core/pipeline/band_buffer.h"
+#include "core/pipeline/module_loader.h"
+
+namespace qxhr {
+
+class NozzleHeads {
+ public:
+  static constexpr int32_t kMaxHeads = 16;
+
+  explicit NozzleHeads(Spooler& spooler) : spooler_(spooler) {}
+  ~NozzleHeads() { Close(); }
+  NozzleHeads(const NozzleHeads&) = delete;  // the module keeps pointers to the heads
+  NozzleHeads& operator=(const NozzleHeads&) = delete;
+
+  ModuleLoad Load(const std::string& path) { return module_.Load(path); }
+
+  // Opens a page on `count` heads. All are told what `common` says; what differs is filled in here.
+  // `continuous`: pages that are still open go on.
+  Result StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous);
+  // Ends what the last StartPage opened, as if it had not been called.
+  void AbandonPage();
+
+  // Head h gets the first record of entry h. A single head gets all groups: their planes lie one after the
+  // other.
+  Result Feed(const BandBufferList& band, int32_t group_count, int32_t threads);
+
+  // These reach every head and answer the first failure.
+  Result EndPages();
+  Result Flush();  // sends what the heads still hold; the page goes on
+  Result Close();
+
+  int32_t count() const { return count_; }
+  int32_t band_unit() const { return band_unit_; }  // lines between two blocks of several heads
+  int32_t next_line() const { return next_line_; }  // behind the last one that was fed
+  Result MovePaper(int32_t lines);
+
+ private:
+  struct Head {
+    NozzleHeads* owner = nullptr;
+    void* handle = nullptr;
+    bool page_open = false;
+    bool opened_last = false;        // by the last StartPage
+    std::vector<uint8_t> collected;  // not sent yet
+  };
+
+  Result FeedUnit(std::span<NMIF_DO_PARAM> bands, int32_t threads);
+  Result SendUnit();
+  Result EndPage(Head& head);
+  Result CloseHead(Head& head);
+  bool SendCollected(Head& head);
+  Result Answer(Result module_result);
+  static int32_t RasterOut(void* head, const uint8_t* data, int32_t length, uint8_t flag);
+
+  Spooler& spooler_;
+  NozzleMapModuleLoader module_;
+  Workers workers_;
+  std::array<Head, kMaxHeads> heads_;
+  int32_t count_ = 0;
+  int32_t band_unit_ = 0;
+  int32_t next_line_ = 0;
+  std::vector<uint8_t> block_;  // of one band unit
+  bool collecting_ = false;     // while the heads run side by side
+  bool refused_ = false;        // the host did not take what the module sent
+};
+
+}  // namespace qxhr

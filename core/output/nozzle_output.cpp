@@ -1,0 +1,252 @@
+#include "core/output/nozzle_output.h"
+
+#include <algorithm>
+#include <string>
+
+#include "common/file_io.h"
+#include "core/api/page_description.h"
+#include "core/api/param_store.h"
+#include "core/api/pmi_resource.h"
+#include "core/output/band_delivery.h"
+#include "core/output/failure.h"
+
+namespace qxhr {
+
+Result NozzleMapOutput::Initialize(void* spool_function, void* user) {
+  if (Result r = OutputCtrl::Initialize(spool_function, user)) return r;
+
+  const std::string module_path = store_.Reader().Text(kParamNozzleMapModule);
+  if (module_path.empty())
+    return LogFailure(trace_, Result{QXHR_ERR_FILE_OPEN} | kFromOutput, "NozzlemapModule path = QX_NULL\n");
+  heads_ = std::make_unique<NozzleHeads>(*spooler_);
+  const ModuleLoad loaded = heads_->Load(module_path);
+  if (loaded == ModuleLoad::kNoLibrary)
+    return LogFailure(trace_, Result{QXHR_ERR_FILE_OPEN} | kFromOutput,
+                      MessageText("Nozzlemap module path wrong [%s]\n", module_path.c_str()));
+  if (loaded == ModuleLoad::kExportMissing)
+    return LogFailure(trace_, Result{QXHR_ERR_FILE_TYPE} | kFromOutput,
+                      MessageText("Nozzlemap module wrong [%s]\n", module_path.c_str()));
+
+  const std::string resource_path = store_.Reader().Text(kParamNozzleMapResource);
+  if (resource_path.empty()) return 0;
+  const Result type = CheckTdffResourceType(resource_path, kNozzleMapResource);
+  if (type == 0) return 0;
+  return LogFailure(trace_, type | kFromOutput,
+                    MessageText("Nozzlemap resource file or path wrong [%s]\n", resource_path.c_str()));
+}
+
+Result NozzleMapOutput::PreparePage(HSCtrl& page) {
+  if (store_.IntOr(kParamMergeOutputGroups, 0) == 1) MergeOutputGroups(page);
+  return 0;
+}
+
+// --- page start
+
+Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
+                                  std::span<const uint8_t> plane_indices, int32_t banner_mode) {
+  if (!ink_codes.data() || !plane_indices.data()) return QXHR_ERR_PARAM;
+  if (!heads_) return QXHR_ERR_INTERNAL;
+  page_ = &page;
+
+  int32_t head_count = store_.IntOr(kParamHeadCount, 0);
+  reordering_ = head_count > 1;
+  if (head_count == 0) head_count = store_.IntOr(kParamStackedLayerCount, 0);
+  if (head_count == 0) head_count = 1;
+  if (PrintOn() && (head_count < 1 || head_count > NozzleHeads::kMaxHeads)) return QXHR_ERR_PARAM_OUTRANGE;
+
+  reorder_.Reset();
+  if (reordering_) {
+    const std::optional<int32_t> bits = store_.Int(kParamHalftoneBitsPerColor);
+    if (!bits) return QXHR_ERR_INTERNAL;
+    if (*bits != 1 && *bits != 2) return QXHR_ERR_MEMORY;
+  }
+  if (!store_.Int(kParamPrintResX) || !store_.Int(kParamPrintResY))
+    return LogFailure(trace_, QXHR_ERR_INTERNAL, "IDS32_PRT_RES_X or IDS32_PRT_RES_Y Error!\n");
+
+  // The page's commands come first, whatever the module sends for its start.
+  spooler_->Hold();
+  Result result = PrintOn() ? StartHeads(head_count, ink_codes, plane_indices) : 0;
+  if (result == 0) result = OutputCtrl::StartPage(page, ink_codes, plane_indices, banner_mode);
+  if (result == 0 && !(spooler_->Release() && spooler_->WaitDrained())) result = QXHR_ERR_OUTPUT;
+  if (result != 0) {
+    spooler_->Hold();
+    heads_->AbandonPage();
+    spooler_->DropHeld();
+  }
+  return result;
+}
+
+Result NozzleMapOutput::StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
+                                   std::span<const uint8_t> plane_indices) {
+  ink_codes_.assign(ink_codes.begin(), ink_codes.end());
+  plane_indices_.assign(plane_indices.begin(), plane_indices.end());
+  plane_indices_.resize(ink_codes_.size());
+  module_text_[0] = '\0';
+
+  NMIF_INIT_PARAM init{};
+  init.m_getValueParam = store_.table();
+  init.m_getValueFunc = ParamCallback_GetValue;
+  init.inkNum = static_cast<int32_t>(ink_codes_.size());
+  init.hr_inkCode = ink_codes_.data();
+  init.ht_inkCode = plane_indices_.data();
+  init.m_repeatModeFlg = repeat_ ? 1 : 0;
+  init.ht_image_info_num = page_->image_count;
+  init.ht_conv_info_num = page_->conversion_count;
+  init.p_base_info = &page_->base;
+  init.p_image_info = page_->images.data();
+  init.p_conv_info = page_->conversions.data();
+  init.errText = module_text_.data();
+  init.errTextSize = static_cast<int32_t>(module_text_.size());
+  init.log = trace_.logger();
+
+  const Result result = heads_->StartPage(head_count, init, store_.IntOr(kParamBannerMode, 0) != 0);
+  page_top_ = heads_->next_line();
+  if (result != 0) {
+    module_text_.back() = '\0';
+    trace_.SetErrorText("Nozzlemap Initialize fail\n");
+    trace_.SetErrorText(module_text_.data());
+  }
+  return result;
+}
+
+// --- bands
+
+Result NozzleMapOutput::OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes,
+                                   bool final) {
+  const bool has_lines = band.line_count > 0;
+  if (has_lines) {
+    if (Result r = OutputCtrl::OutputBand(band, ink_codes, final)) return r;
+    if (!IsByteStream()) return DeliverBandData(band, ink_codes, *page_, store_, trace_, *spooler_);
+  }
+  // Rows that the reorder engine keeps go out when MoveDown or EndPage says that none follow them closely.
+  if (!PrintOn() || !has_lines) return 0;
+  return reordering_ ? AddToReorder(band) : Feed(band);
+}
+
+Result NozzleMapOutput::Feed(const BandBufferList& band) {
+  if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
+  const Result result = heads_->Feed(band, page_->group_count, Threads());
+  return result == 0 ? 0 : LogFailure(trace_, result, "Nozzlemap Execute fail\n");
+}
+
+Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
+  if (band.entries.empty() || band.entries[0].groups.empty()) return QXHR_ERR_INTERNAL;
+  const HTIF_DO_OUTPUT& record = band.entries[0].groups[0];
+  if (record.inkNum <= 0) return QXHR_ERR_INTERNAL;
+  const int32_t line_bytes = record.outputLineSize / record.inkNum;
+
+  if (!reorder_.IsSetUp()) {
+    for (const int32_t id : {kParamHalftoneBitsPerColor, kParamPrintResX, kParamPrintResY,
+                             kParamPageWidthDots, kParamHalftoneResX, kParamHalftoneResY})
+      if (!store_.Int(id)) return QXHR_ERR_INTERNAL;
+    const IMAGE_INFO& image = page_->images[0];
+    if (image.image_res_x <= 0) return QXHR_ERR_INTERNAL;
+    PassReorder::Format format;
+    format.bits_per_pixel = store_.IntOr(kParamHalftoneBitsPerColor, 0);
+    format.resolution_x = store_.IntOr(kParamHalftoneResX, 0);
+    format.resolution_y = store_.IntOr(kParamHalftoneResY, 0);
+    format.width =
+        static_cast<int32_t>(int64_t{image.image_size_x} * format.resolution_x / image.image_res_x);
+    format.ink_count = record.inkNum;
+    format.line_bytes = line_bytes;
+    format.heads = heads_->count();
+    if (Result r = reorder_.SetUp(format)) return r;
+  }
+
+  for (int32_t line = 0; line < band.line_count;) {
+    const PassReorder::Rows rows{record.outputData + int64_t{line} * line_bytes,
+                                 band.first_line + line,
+                                 band.line_count - line,
+                                 line_bytes,
+                                 record.inkOffset,
+                                 record.inkNum};
+    int32_t taken = 0;
+    if (Result r = reorder_.Add(rows, Threads(), &taken)) return r;
+    line += taken;
+    if (reorder_.IsFull())
+      if (Result r = FeedBlock()) return r;
+  }
+  return 0;
+}
+
+Result NozzleMapOutput::FeedBlock() {
+  const PassReorder::Block block = reorder_.TakeBlock();
+  BandBufferList band;
+  band.first_line = block.first_line;
+  band.line_count = block.line_count;
+  band.ResizeGroupBuffers(0, 1, static_cast<size_t>(heads_->count()));
+  for (size_t head = 0; head < band.entries.size(); ++head) {
+    HTIF_DO_OUTPUT& record = band.entries[head].groups[0];
+    record.outputData = block.data + head * block.head_bytes;
+    record.outputLineNum = block.line_count;
+    record.outputLineSize = block.line_bytes * block.ink_count;
+    record.inkNum = block.ink_count;
+    record.inkOffset = block.plane_bytes;
+    record.vPos = block.first_line;
+  }
+  return Feed(band);
+}
+
+Result NozzleMapOutput::MoveDown(int32_t /*from_line*/, int32_t to_line) {
+  if (!heads_ || heads_->count() < 2 || heads_->band_unit() <= 0) return 0;
+  const int64_t resolution = store_.IntOr(kParamPrintResY, 0);
+  const int64_t image_resolution = page_->images[0].image_res_y;
+  if (resolution <= 0 || image_resolution <= 0) return QXHR_ERR_INTERNAL;
+
+  const int32_t unit = heads_->band_unit();
+  const int32_t target = page_top_ + static_cast<int32_t>(to_line * resolution / image_resolution);
+  if (reorder_.HasRows() && reorder_.last_line() / unit < target / unit)
+    if (Result r = FeedBlock()) return r;
+  // The rows that went out just now may have completed their unit, and moved the paper.
+  const int32_t units = reorder_.HasRows() ? 0 : target / unit - heads_->next_line() / unit;
+  if (units <= 0) return QXHR_ERR_INTERNAL;
+  heads_->Flush();
+  return heads_->MovePaper(units * unit);
+}
+
+int32_t NozzleMapOutput::Threads() const { return store_.IntOr(kParamThreadCount, 1); }
+
+// --- ends
+
+Result NozzleMapOutput::EndPage(int32_t terminate, int32_t banner_mode) {
+  if (PrintOn()) {
+    if (Result r = FeedPending()) return r;
+    if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
+    // In continuous printing the heads' pages go on over the host's pages, until the job ends.
+    if (repeat_ || banner_mode == 0)
+      if (Result r = heads_->EndPages()) return r | kFromOutput;
+  }
+  return OutputCtrl::EndPage(terminate, banner_mode);
+}
+
+Result NozzleMapOutput::EndJob() {
+  FirstFailure failure;
+  if (PrintOn() && heads_) {
+    const bool continuous = store_.IntOr(kParamBannerMode, 0) != 0;
+    if (continuous && page_open_ && !ended_in_repeat_)
+      if (Result r = heads_->EndPages()) failure.Add(r | kFromOutput);
+    if (Result r = heads_->Close()) failure.Add(LogFailure(trace_, r, "Nozzlemap Terminate fail\n"));
+  }
+  reorder_.Reset();
+  failure.Add(OutputCtrl::EndJob());
+  return failure.result();
+}
+
+void NozzleMapOutput::Release() {
+  heads_.reset();
+  OutputCtrl::Release();
+}
+
+std::unique_ptr<OutputCtrl> CreateOutput(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
+                                         HSCtrl& page) {
+  switch (spool_type) {
+    case QXHR_SPOOL_VSL3:
+    case QXHR_SPOOL_DIRECT_6:
+    case QXHR_SPOOL_DIRECT_7:
+      return nullptr;
+    default:
+      return std::make_unique<NozzleMapOutput>(spool_type, store, trace, page);
+  }
+}
+
+}  // namespace qxhr

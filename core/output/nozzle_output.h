@@ -1,0 +1,53 @@
+// The output of spool types 0 to 3: hands halftoned rows to the nozzle-mapping module, which writes the
+// printer's data, or to the host's own band function. Rows that are finer than a print head are split among
+// several first.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "core/output/nozzle_heads.h"
+#include "core/output/output_ctrl.h"
+#include "core/output/pass_reorder.h"
+
+namespace qxhr {
+
+class NozzleMapOutput : public OutputCtrl {
+ public:
+  using OutputCtrl::OutputCtrl;
+  ~NozzleMapOutput() override { heads_.reset(); }  // before the spooler that they write to
+
+  Result Initialize(void* spool_function, void* user) override;
+  Result PreparePage(HSCtrl& page) override;
+  Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes, std::span<const uint8_t> plane_indices,
+                   int32_t banner_mode) override;
+  Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes, bool final) override;
+  bool HasPendingLines() const override { return reorder_.HasRows(); }
+  // QXHR_ERR_INTERNAL when the lines do not reach the next band unit: then there is nothing to move.
+  Result MoveDown(int32_t from_line, int32_t to_line) override;
+  Result EndPage(int32_t terminate, int32_t banner_mode) override;
+  Result EndJob() override;
+
+ private:
+  void Release() override;
+  Result StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
+                    std::span<const uint8_t> plane_indices);
+  Result Feed(const BandBufferList& band);
+  Result AddToReorder(const BandBufferList& band);
+  Result FeedBlock();  // what the reorder engine has, to the heads
+  Result FeedPending() { return reorder_.HasRows() ? FeedBlock() : 0; }
+  int32_t Threads() const;
+
+  std::unique_ptr<NozzleHeads> heads_;
+  PassReorder reorder_;
+  bool reordering_ = false;         // on this page
+  int32_t page_top_ = 0;            // its first line among those of the heads
+  std::vector<int32_t> ink_codes_;  // of the page; the module keeps pointers to both
+  std::vector<uint8_t> plane_indices_;
+  std::array<char, 2048> module_text_{};
+};
+
+}  // namespace qxhr

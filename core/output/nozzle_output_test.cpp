@@ -1,0 +1,207 @@
+#include "core/output/nozzle_output.h"
+
+#include <gtest/gtest.h>
+
+#include "core/output/output_test_bench.h"
+
+namespace qxhr {
+namespace {
+
+// What the stand-in module sends for a band: see tests/support/stand_in.h.
+std::string Data(int head, int inks, int first_line, int lines, const std::string& rows) {
+  std::string bytes = "\x1bi";
+  for (const int value : {head, inks, first_line & 255, first_line >> 8, lines})
+    bytes.push_back(static_cast<char>(value));
+  return bytes + rows;
+}
+
+std::string Move(int lines) {
+  return std::string("\x1b\x28\x76\x04\0", 5) + static_cast<char>(lines) + std::string(3, '\0');
+}
+
+std::vector<std::string> BytesOf(std::vector<OutputTestBench::Block>& taken) {
+  std::vector<std::string> bytes;
+  for (auto& block : std::exchange(taken, {})) bytes.push_back(std::move(block.bytes));
+  return bytes;
+}
+
+struct TwoHeads : OutputTestBench {
+  TwoHeads() {
+    store.SetNumber(kParamStackedLayerCount, 2);
+    store.SetNumber(kParamThreadCount, 8);
+    layers = 3;
+    output = &Open(QXHR_SPOOL_COMMANDS);
+    output->StartJob();
+    EXPECT_EQ(StartPage(), 0u);
+    taken.clear();
+  }
+  OutputCtrl* output;
+};
+
+TEST(NozzleMapOutput, SeveralHeadsSendOneBlockPerBandUnit) {
+  TwoHeads bench;
+  EXPECT_EQ(bench.SendBand(0, 8, 'a'), 0u);
+  EXPECT_TRUE(bench.taken.empty());
+  EXPECT_EQ(bench.SendBand(8, 8, 'b'), 0u);
+  const std::string a(32, 'a');
+  const std::string b(32, 'b');
+  EXPECT_EQ(BytesOf(bench.taken),
+            (std::vector<std::string>{Data(1, 4, 0, 8, a) + Data(1, 4, 8, 8, b) + Data(2, 4, 0, 8, a) +
+                                      Data(2, 4, 8, 8, b) + Move(16)}));
+
+  // A long band is handed on unit by unit; what is left goes out at the page's end, head by head.
+  EXPECT_EQ(bench.SendBand(16, 20, 'c'), 0u);
+  EXPECT_EQ(bench.output->EndPage(1, 0), 0u);
+  const std::string c(64, 'c');
+  const std::string rest(16, 'c');
+  EXPECT_EQ(BytesOf(bench.taken),
+            (std::vector<std::string>{Data(1, 4, 16, 16, c) + Data(2, 4, 16, 16, c) + Move(16),
+                                      Data(1, 4, 32, 4, rest), Data(2, 4, 32, 4, rest), "c7", "c8"}));
+}
+
+TEST(NozzleMapOutput, MovesThePaperOverGapsInWholeBandUnits) {
+  struct Case {
+    int32_t from, to;
+    int moved;
+  };
+  for (const Case& c : {Case{10, 100, 96}, Case{10, 20, 16}, Case{10, 12, 0}}) {
+    TwoHeads bench;
+    bench.SendBand(0, 10, 'a');
+    const Result result = bench.output->MoveDown(c.from, c.to);
+    const std::string rows(40, 'a');
+    if (c.moved) {
+      EXPECT_EQ(result, 0u);
+      EXPECT_EQ(BytesOf(bench.taken),
+                (std::vector<std::string>{Data(1, 4, 0, 10, rows), Data(2, 4, 0, 10, rows), Move(c.moved)}));
+    } else {
+      EXPECT_EQ(result, static_cast<Result>(QXHR_ERR_INTERNAL));
+      EXPECT_TRUE(bench.taken.empty());
+    }
+  }
+}
+
+TEST(NozzleMapOutput, RefusesHeadsThatAPrinterCannotHave) {
+  for (const int heads : {17, -1}) {
+    OutputTestBench bench;
+    bench.store.SetNumber(kParamHeadCount, heads);
+    bench.Open().StartJob();
+    bench.taken.clear();
+    EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_PARAM_OUTRANGE));
+    EXPECT_TRUE(bench.taken.empty());
+  }
+}
+
+// A page start that failed leaves no open page in the module and nothing held back, so it can be tried again.
+TEST(NozzleMapOutput, AFailedPageStartCanBeRepeated) {
+  OutputTestBench bench;
+  OutputCtrl& output = bench.Open();
+  output.StartJob();
+  bench.refuse = "c4";
+  EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_OUTPUT));
+  EXPECT_EQ(bench.nozzle_map().Functions(),
+            (std::vector<std::string>{"NMIF_Initialize", "NMIF_DoNozzleMap", "NMIF_Terminate"}));
+  EXPECT_EQ(bench.nozzle_map().Calls()[1].values[2], 1);  // the page's end
+
+  bench.refuse.clear();
+  bench.Taken();
+  EXPECT_EQ(bench.StartPage(), 0u);
+  EXPECT_EQ(bench.SendBand(0, 8), 0u);
+  EXPECT_EQ(bench.Taken(),
+            (std::vector<OutputTestBench::Block>{{210, "c3"}, {220, "c4"}, {220, "c14"}, {221, "data"}}));
+}
+
+TEST(NozzleMapOutput, ContinuousPagesGoOnOverThePagesOfTheHost) {
+  OutputTestBench bench;
+  bench.store.SetNumber(kParamBannerMode, 1);
+  OutputCtrl& output = bench.Open();
+  output.StartJob();
+  for (int page = 0; page < 2; ++page) {
+    bench.StartPage(1);
+    output.EndPage(1, 1);
+  }
+  EXPECT_EQ(bench.nozzle_map().Functions(), (std::vector<std::string>{"NMIF_Initialize", "NMIF_Initialize"}));
+  bench.nozzle_map().Clear();
+  output.EndJob();
+  EXPECT_EQ(bench.nozzle_map().Functions(), (std::vector<std::string>{"NMIF_DoNozzleMap", "NMIF_Terminate"}));
+}
+
+// 600 x 600 dpi at two bits on four heads: every head gets half the pixels of half the lines, and the last
+// rows go out also when nobody makes the final call.
+TEST(NozzleMapOutput, SplitsFineRowsAmongTheHeads) {
+  OutputTestBench bench;
+  for (const auto& [id, value] : {std::pair{kParamHeadCount, 4},
+                                  {kParamHalftoneBitsPerColor, 2},
+                                  {kParamHalftoneResX, 600},
+                                  {kParamHalftoneResY, 600},
+                                  {kParamPrintResX, 300},
+                                  {kParamPrintResY, 300},
+                                  {kParamThreadCount, 4}})
+    bench.store.SetNumber(id, value);
+  bench.page.images[0].image_res_x = bench.page.images[0].image_res_y = 600;
+  bench.page.images[0].image_size_x = 16;
+  bench.line_bytes = 4;
+  bench.inks = {200};
+  bench.planes = {0};
+
+  OutputCtrl& output = bench.Open(QXHR_SPOOL_COMMANDS);
+  output.StartJob();
+  EXPECT_EQ(bench.StartPage(), 0u);
+  bench.taken.clear();
+  for (int32_t line = 0; line < 36; line += 6) EXPECT_EQ(bench.SendBand(line, 6, 0x1B), 0u);
+  EXPECT_TRUE(output.HasPendingLines());
+  EXPECT_EQ(output.EndPage(1, 0), 0u);
+
+  // 0x1B holds the pixels 0 1 2 3: 0 2 0 2 to one head, 1 3 1 3 to its neighbour.
+  const auto rows = [](uint8_t byte, int lines) {
+    std::string text;
+    for (int i = 0; i < lines; ++i) text += std::string(2, static_cast<char>(byte)) + std::string(2, '\0');
+    return text;
+  };
+  const uint8_t bytes[] = {0x22, 0x77, 0x77, 0x22};
+  std::string unit;
+  std::vector<std::string> expected(1);
+  for (int head = 0; head < 4; ++head) {
+    expected[0] += Data(head + 1, 1, 0, 16, rows(bytes[head], 16));
+    expected.push_back(Data(head + 1, 1, 16, 2, rows(bytes[head], 2)));
+  }
+  expected[0] += Move(16);
+  expected.insert(expected.end(), {"c7", "c8"});
+  EXPECT_EQ(BytesOf(bench.taken), expected);
+}
+
+TEST(NozzleMapOutput, HandsHalftonedRowsToTheHostsBandFunction) {
+  OutputTestBench bench;
+  HSCtrl& page = bench.page;
+  page.group_count = 2;
+  page.group_codes[0].count = page.group_codes[1].count = 0;
+  for (const int32_t ink : {203, 200}) page.group_codes[0].Append(ink);
+  page.group_codes[1].Append(201);
+  page.AimPointers();
+
+  OutputCtrl& output = bench.Open(QXHR_SPOOL_HALFTONE);
+  output.StartJob();
+  EXPECT_EQ(bench.StartPage(), 0u);
+  // One line of four inks; the groups stand in reverse.
+  uint8_t group_1[] = {10, 11, 12, 13};
+  uint8_t group_0[] = {0, 1, 2, 3};
+  BandBufferList band;
+  band.first_line = 0;
+  band.line_count = 1;
+  band.ResizeGroupBuffers(0, 2, 1);
+  for (HTIF_DO_OUTPUT& record : band.entries[0].groups)
+    record.inkNum = record.outputLineSize = 4, record.inkOffset = 1;
+  band.entries[0].groups[0].outputData = group_1;
+  band.entries[0].groups[1].outputData = group_0;
+
+  EXPECT_EQ(output.OutputBand(band, bench.inks, false), 0u);
+  using Block = OutputTestBench::Block;
+  EXPECT_EQ(bench.taken, (std::vector<Block>{{0, std::string("\3\0", 2)}, {1, "\13"}}));
+
+  bench.refuse = "\3";
+  bench.taken.clear();
+  EXPECT_EQ(output.OutputBand(band, bench.inks, false), static_cast<Result>(QXHR_ERR_OUTPUT));
+  EXPECT_TRUE(bench.taken.empty());  // no further layer
+}
+
+}  // namespace
+}  // namespace qxhr

@@ -1,0 +1,276 @@
+#include "core/output/output_ctrl.h"
+
+#include <algorithm>
+#include <numeric>
+#include <string>
+
+#include "common/file_io.h"
+#include "core/api/page_description.h"
+#include "core/api/param_store.h"
+#include "core/output/command_resource.h"
+#include "core/output/failure.h"
+
+namespace qxhr {
+namespace {
+
+enum BannerMode : int32_t { kCutPaper = 0, kBanner = 1, kColourBase = 2 };
+bool IsBannerMode(int32_t mode) { return mode >= kCutPaper && mode <= kColourBase; }
+
+constexpr int32_t kPageEnded = 12;  // for the rules of the print-mode file
+
+}  // namespace
+
+OutputCtrl::OutputCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace, HSCtrl& page)
+    : spool_type_(spool_type), store_(store), trace_(trace), page_(&page), ink_(store, trace) {}
+
+OutputCtrl::~OutputCtrl() = default;
+
+// --- gates; a missing parameter counts as 0
+
+bool OutputCtrl::PrintOn() const {
+  const int32_t mode = store_.IntOr(kParamDotCountMode, 0);
+  return IsByteStream() && (mode == 0 || mode == 1);
+}
+
+bool OutputCtrl::DotCountOn() const {
+  const int32_t mode = store_.IntOr(kParamDotCountMode, 0);
+  return spooler_ && spool_type_ != QXHR_SPOOL_INK_AMOUNTS && (mode == 1 || mode == 2);
+}
+
+bool OutputCtrl::InkCalcOn() const {
+  const int32_t mode = store_.IntOr(kParamJobInkAmountCalcMode, 0);
+  return DotCountOn() && (mode == 1 || mode == 2);
+}
+
+// --- instance and job
+
+Result OutputCtrl::Initialize(void* spool_function, void* user) {
+  spooler_ = std::make_unique<Spooler>(spool_type_, spool_function, user, store_, page_->timing_log);
+
+  const std::string path = store_.Reader().Text(kParamCommandResource);
+  if (path.empty())
+    return LogFailure(trace_, Result{QXHR_ERR_FILE_OPEN} | kFromCommandResource,
+                      "Command Resource path = QX_NULL\n");
+  auto commands = std::make_unique<CommandResource>();
+  const CommandResource::Load loaded = commands->LoadFile(path);
+  if (loaded == CommandResource::Load::kUnreadable)
+    return LogFailure(trace_, Result{QXHR_ERR_FILE_OPEN} | kFromCommandResource,
+                      MessageText("Command resource path wrong [%s]\n", path.c_str()));
+  if (loaded == CommandResource::Load::kWrongFile)
+    return LogFailure(trace_, Result{QXHR_ERR_FILE_TYPE} | kFromCommandResource,
+                      MessageText("Command resource file wrong [%s]\n", path.c_str()));
+  commands_ = std::move(commands);
+
+  if (Result r = SendAt(kStageJob, {kCommandOpen})) return r;
+  return ink_.Initialize();
+}
+
+Result OutputCtrl::StartJob() {
+  ink_.ResetAmounts(*page_, InkCalcOn(), kCutPaper, true);
+  if (PrintOn()) {
+    StartCallbackThread();
+    if (Result r = SendAlone(kStageJob, kCommandStartJob)) return r;
+  }
+  if (InkCalcOn() && ink_.module())
+    if (Result r = ink_.module()->StartJob()) return r;
+  first_page_ = banner_done_ = page_open_ = first_layer_ = true;
+  return 0;
+}
+
+void OutputCtrl::StartCallbackThread() {
+  const int32_t wanted = store_.IntOr(kParamSpoolBufferSize, 0);
+  int32_t megabytes = wanted;
+  if (spooler_->StartCallbackThread(&megabytes) != 0)
+    trace_.SetErrorText("Callback thread creatre error\n");  // the job goes on without it
+  if (megabytes != wanted) store_.SetNumber(kParamSpoolBufferSize, megabytes);
+}
+
+Result OutputCtrl::BeginPrint() { return PrintOn() ? SendAt(kStageJob, {kCommandBeginPrint}) : 0; }
+
+Result OutputCtrl::EndJob() {
+  FirstFailure failure;
+  if (InkCalcOn()) failure.Add(ink_.ReadModuleAmounts());
+  if (PrintOn()) failure.Add(SendJobEnd());
+  if (spooler_) failure.Add(spooler_->StopCallbackThread());
+  repeat_ = false;
+  return failure.result();
+}
+
+Result OutputCtrl::SendJobEnd() {
+  const int32_t mode = ended_in_repeat_ ? kCutPaper : store_.IntOr(kParamBannerMode, kCutPaper);
+  FirstFailure failure;
+  failure.AddSent(spooler_->WaitDrained());
+  if (mode == kBanner) failure.Add(SendAt(kStagePage, {kCommandEndPage, kCommandEjectPage}));
+  if (IsBannerMode(mode)) {
+    failure.Add(SendAlone(kStageJob, kCommandEndJob));
+  } else {
+    failure.Add(QXHR_ERR_PARAM_OUTRANGE);
+  }
+  return failure.result();
+}
+
+Result OutputCtrl::Terminate() {
+  FirstFailure failure;
+  if (PrintOn()) failure.Add(SendAt(kStageJob, {kCommandClose}));
+  if (spooler_) failure.Add(spooler_->StopCallbackThread());
+  if (ink_.module()) failure.Add(ink_.module()->Terminate());
+  Release();
+  return failure.result();
+}
+
+void OutputCtrl::Release() {
+  commands_.reset();
+  spooler_.reset();
+  ink_.CloseModule();
+}
+
+// --- pages
+
+Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
+                             std::span<const uint8_t> plane_indices, int32_t banner_mode) {
+  if (!ink_codes.data() || !plane_indices.data()) return QXHR_ERR_PARAM;
+  if (!spooler_) return QXHR_ERR_INTERNAL;
+  spooler_->StartPage();
+  page_ = &page;
+
+  const std::optional<int32_t> parameter = store_.Int(kParamBannerMode);
+  if (!parameter) return QXHR_ERR_PARAM;
+  const int32_t mode = repeat_ ? kCutPaper : *parameter;
+  if (!IsBannerMode(mode)) return QXHR_ERR_PARAM_OUTRANGE;
+
+  ink_.ResetAmounts(page, InkCalcOn(), banner_mode, false);
+  if (DotCountOn())
+    if (Result r = ink_.StartCounting(page, ink_codes)) return r;
+  if (InkCalcOn() && ink_.module())
+    if (Result r = ink_.module()->SetPageValues(store_, page.images[0])) return r;
+  if (PrintOn())
+    if (Result r = SendPageStart(mode)) return r;
+
+  first_page_ = banner_done_ = false;
+  first_layer_ = store_.IntOr(kParamFirstLayerDone, 0) == 0;
+  page_open_ = true;
+  ended_in_repeat_ = false;
+  page_counted_ = false;
+  page_end_commands_ = 0;
+  return 0;
+}
+
+Result OutputCtrl::SendPageStart(int32_t mode) {
+  struct Step {
+    bool wanted;
+    StageMark mark;
+    uint32_t command;
+    const char* failure;
+    int32_t value;  // in the failure's text
+  };
+  const bool later_page = !first_page_ && !banner_done_;
+  const Step steps[] = {
+      {mode == kBanner && first_page_ && !banner_done_, kStagePage, kCommandEjectPage,
+       "Unkown Banner print mode [%d]\n", 1},
+      {first_page_, kStagePageStart, kCommandFirstPage, "", 0},
+      {first_page_, kStagePage, kCommandStartPage, "Unknown in page command send [%d]\n", mode},
+      {later_page && mode != kBanner, kStagePage, kCommandStartPage,
+       "Unknown in cut paper or colorbase mode [%d]\n", mode},
+      {first_layer_, kStagePage, kCommandFirstLayer, "1st layer command send error\n", 0},
+  };
+  for (const Step& step : steps) {
+    if (!step.wanted) continue;
+    if (Result r = SendAt(step.mark, {step.command}))
+      return LogFailure(trace_, r, MessageText(step.failure, step.value));
+  }
+  return 0;
+}
+
+Result OutputCtrl::OutputBand(const BandBufferList& band, std::span<const int32_t>, bool) {
+  return DotCountOn() ? ink_.Count(band) : 0;
+}
+
+void OutputCtrl::InkArea(const AREA_INFO& area) {
+  if (InkCalcOn() && ink_.module()) ink_.module()->WidenArea(area.clip_rect);
+}
+
+Result OutputCtrl::EndPage(int32_t terminate, int32_t banner_mode) {
+  if (DotCountOn() && !page_counted_) {
+    page_counted_ = true;
+    if (Result r = ink_.EndCounting()) return r;
+    if (InkCalcOn())
+      if (Result r = ink_.AddPage(*page_)) return r;
+  }
+
+  ended_in_repeat_ = repeat_;
+  FirstFailure lost;
+  if (terminate == 0 && spooler_) lost.AddSent(spooler_->DiscardAfterMarker());
+  if (Result r = store_.ApplyDependentParams())
+    return LogFailure(trace_, r, "EndPage: Internal parameter setting error\n");
+  if (!repeat_) store_.SetNumber(kParamPageEndState, kPageEnded);
+  if (PrintOn())
+    if (Result r = SendPageEnd(terminate, repeat_ ? kCutPaper : banner_mode)) return r;
+  if (spooler_) lost.AddSent(spooler_->WaitDrained());
+  return lost.result();
+}
+
+Result OutputCtrl::SendPageEnd(int32_t terminate, int32_t mode) {
+  std::vector<uint32_t> commands;
+  if (terminate == 0) commands.push_back(kCommandEarlyEnd);
+  if (mode == kCutPaper) commands.push_back(kCommandEndPage);
+  if (mode == kCutPaper || mode == kColourBase) commands.push_back(kCommandEjectPage);
+
+  for (; page_end_commands_ < commands.size(); ++page_end_commands_) {
+    const uint32_t command = commands[page_end_commands_];
+    if (Result r = SendAt(kStagePage, {command})) return r;
+    if (command == kCommandEarlyEnd) page_open_ = false;
+  }
+  return IsBannerMode(mode) ? 0 : QXHR_ERR_PARAM_OUTRANGE;
+}
+
+// --- repeat mode
+
+Result OutputCtrl::StartRepeatMode() {
+  if (InkCalcOn() && ink_.module()) ink_.module()->StartRepeatMode();
+  if (PrintOn())
+    if (Result r = SendAlone(kStageRepeat, kCommandStartRepeat)) return r;
+  repeat_ = true;
+  return store_.SetNumber(kParamLayerCounter, 0);
+}
+
+Result OutputCtrl::DoRepeat() {
+  if (InkCalcOn() && ink_.module()) ink_.module()->DoRepeat();
+  return PrintOn() ? SendAlone(kStageRepeat, kCommandRepeat) : 0;
+}
+
+Result OutputCtrl::EndRepeatMode() {
+  if (InkCalcOn() && ink_.module()) ink_.module()->EndRepeatMode();
+  repeat_ = false;
+  return PrintOn() ? SendAlone(kStageRepeat, kCommandEndRepeat) : 0;
+}
+
+// --- sending
+
+Result OutputCtrl::SendAt(StageMark mark, std::initializer_list<uint32_t> commands) {
+  if (!spooler_ || !commands_) return QXHR_ERR_INTERNAL;
+  if (!spooler_->SetStage(mark)) return QXHR_ERR_OUTPUT;
+  for (const uint32_t command : commands)
+    if (Result r = commands_->SendCommand(command, store_.Reader(), *spooler_)) return r;
+  return 0;
+}
+
+// Returns when the host has taken it.
+Result OutputCtrl::SendAlone(StageMark mark, uint32_t command) {
+  if (Result r = SendAt(mark, {command})) return r;
+  return spooler_->WaitDrained() ? 0 : QXHR_ERR_OUTPUT;
+}
+
+void MergeOutputGroups(HSCtrl& page) {
+  // The flags stand by position in the halftone's output inks.
+  for (int32_t group = 1; group < page.group_count; ++group)
+    for (size_t ink = 0; ink < page.ht_out_inks.list().size(); ++ink)
+      if (page.group_ink_flags[static_cast<size_t>(group)][ink]) page.group_ink_flags[0][ink] = 1;
+
+  page.group_codes[0] = page.all_inks;
+  std::iota(page.group_conversions[0].begin(), page.group_conversions[0].end(), 0);
+  page.groups[0].use_conv_num = page.conversion_count;
+  page.group_count = page.base.out_group_info_num = 1;
+  page.AimPointers();
+}
+
+}  // namespace qxhr

@@ -1,0 +1,97 @@
+// The last stage of the core: takes halftoned rows and hands the host what its spool type asks for. The base
+// sends the printer commands of every event in their order, counts dots and estimates ink; a subclass turns
+// the rows into data. The job controller owns one output object and calls it on the host's thread.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "common/result.h"
+#include "core/output/ink_estimate.h"
+#include "core/output/spooler.h"
+#include "core/pipeline/band_buffer.h"
+#include "qxhr/qxhr.h"
+
+namespace qxhr {
+
+class ApiTrace;
+class CPRTInfoSet;
+class CommandResource;
+class HSCtrl;
+
+class OutputCtrl {
+ public:
+  // All belong to the instance and outlive the output. Every page start names its own page description.
+  OutputCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace, HSCtrl& page);
+  virtual ~OutputCtrl();
+  OutputCtrl(const OutputCtrl&) = delete;
+  OutputCtrl& operator=(const OutputCtrl&) = delete;
+
+  // --- the events of a job, in their order; each answers 0 or a full result code
+  virtual Result Initialize(void* spool_function, void* user);
+  virtual Result StartJob();
+  virtual Result PreparePage(HSCtrl&) { return 0; }
+  // Ink codes and plane indices of the band data's ink planes, 20 at most.
+  virtual Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
+                           std::span<const uint8_t> plane_indices, int32_t banner_mode);
+  Result BeginPrint();
+  // `ink_codes`: the band's planes. `final`: the call at the page's end, whose band may have no lines.
+  virtual Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes, bool final);
+  virtual bool HasPendingLines() const { return false; }  // rows wait for the final call
+  // The lines between two bands are blank; page lines at the first image's resolution.
+  virtual Result MoveDown(int32_t /*from_line*/, int32_t /*to_line*/) { return 0; }
+  void InkArea(const AREA_INFO& area);  // with its clip in page coordinates
+  // `terminate` 0: an early end, data that the host has not taken yet are dropped. After a failure it may be
+  // called again and does what is left to do.
+  virtual Result EndPage(int32_t terminate, int32_t banner_mode);
+  Result StartRepeatMode();
+  Result DoRepeat();
+  Result EndRepeatMode();
+  virtual Result EndJob();  // does every step, answers the first failure
+  Result Terminate();       // likewise; then the host gets nothing any more
+
+  bool DotCountOn() const;
+
+ protected:
+  bool IsByteStream() const { return spooler_ && spooler_->IsByteStream(); }
+  bool PrintOn() const;    // the job sends commands and data
+  bool InkCalcOn() const;  // the dots are turned into ink amounts
+  virtual void Release();
+
+  const int32_t spool_type_;
+  CPRTInfoSet& store_;
+  ApiTrace& trace_;
+  HSCtrl* page_;
+  std::unique_ptr<Spooler> spooler_;  // from Initialize to Release
+  bool repeat_ = false;               // in repeat mode
+  bool ended_in_repeat_ = false;      // the last page did
+  bool page_open_ = false;            // command 6 has not ended it
+
+ private:
+  Result SendAt(StageMark mark, std::initializer_list<uint32_t> commands);
+  Result SendAlone(StageMark mark, uint32_t command);
+  Result SendPageStart(int32_t mode);
+  Result SendPageEnd(int32_t terminate, int32_t mode);
+  Result SendJobEnd();
+  void StartCallbackThread();
+
+  std::unique_ptr<CommandResource> commands_;
+  InkEstimate ink_;
+  bool first_page_ = false;  // of the job
+  bool banner_done_ = false;
+  bool first_layer_ = false;
+  bool page_counted_ = false;     // by the page's end, which may be called again
+  size_t page_end_commands_ = 0;  // sent by it
+};
+
+// Null for the spool types that this engine doesn't print: 5, 6 and 7.
+std::unique_ptr<OutputCtrl> CreateOutput(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
+                                         HSCtrl& page);
+
+// All inks and conversions of the page into one output group.
+void MergeOutputGroups(HSCtrl& page);
+
+}  // namespace qxhr

@@ -1,0 +1,162 @@
+// For this room's tests: the surroundings of an output object, and a host that writes down what it gets.
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/api/api_trace.h"
+#include "core/api/page_description.h"
+#include "core/api/param_store.h"
+#include "core/api/pmi_resource.h"
+#include "core/output/command_resource_maker.h"
+#include "core/output/output_ctrl.h"
+#include "tests/support/instance_folder.h"
+#include "tests/support/stand_in.h"
+
+namespace qxhr {
+
+// A printer with four inks and one image of 64 x 400 pixels at its own resolution. Every printer command is
+// the text "c" and its number.
+class OutputTestBench {
+ public:
+  struct Block {
+    int32_t stage;
+    std::string bytes;
+    bool operator==(const Block&) const = default;
+  };
+
+  explicit OutputTestBench(const std::vector<ParamIDInfo>& params = {})
+      : folder_(Modes(params)), nozzle_map_("nozzlemap"), ink_("ink") {
+    std::vector<PrinterCommand> commands;
+    for (uint32_t id = 0; id <= kCommandFirstLayer; ++id)
+      commands.push_back({id, {{command::Literal("c" + std::to_string(id))}}});
+    folder_.Write("commands.bin", WriteCommandResource(commands));
+
+    const std::string modes = folder_.path() + "modes.pmi";
+    pmi_.Load(&modes, nullptr);
+    store.Connect(&table_, &pmi_);
+    const std::vector<PathSetting> paths = {{kParamCommandResource, folder_.path() + "commands.bin"},
+                                            {kParamNozzleMapModule, nozzle_map_.path()},
+                                            {kParamNozzleMapResource, folder_.path() + "nozzlemap.tdff"}};
+    store.Initialize(&paths, {});
+    trace.Open(folder_.path() + "log");
+    DescribePage();
+  }
+
+  // The output object, initialised. Call it after the parameters are set.
+  OutputCtrl& Open(int32_t spool_type = QXHR_SPOOL_STAGED) {
+    output_ = CreateOutput(spool_type, store, trace, page);
+    void* function = spool_type == QXHR_SPOOL_STAGED     ? reinterpret_cast<void*>(TakeStaged)
+                     : spool_type == QXHR_SPOOL_COMMANDS ? reinterpret_cast<void*>(Take)
+                                                         : reinterpret_cast<void*>(TakeBand);
+    open_result = output_->Initialize(function, this);
+    return *output_;
+  }
+  void Close() { output_.reset(); }
+
+  Result StartPage(int32_t banner_mode = 0) { return output_->StartPage(page, inks, planes, banner_mode); }
+
+  // `lines` lines of line_bytes bytes an ink, all `byte`.
+  Result SendBand(int32_t first_line, int32_t lines, uint8_t byte = 0x11) {
+    rows_.assign(static_cast<size_t>(lines * line_bytes) * inks.size(), byte);
+    BandBufferList band;
+    band.first_line = first_line;
+    band.line_count = lines;
+    band.ResizeGroupBuffers(1, 1, std::max<size_t>(layers, 1));
+    for (BandGroupEntry& entry : band.entries) {
+      HTIF_DO_OUTPUT& record = entry.groups[0];
+      record.outputData = rows_.data();
+      record.inkNum = static_cast<int32_t>(inks.size());
+      record.outputLineNum = lines;
+      record.outputLineSize = record.inkNum * line_bytes;
+      record.inkOffset = lines * line_bytes;
+    }
+    return output_->OutputBand(band, inks, false);
+  }
+
+  // What the host got since the last call; blocks of halftone data as "data".
+  std::vector<Block> Taken() {
+    std::vector<Block> blocks = std::exchange(taken, {});
+    for (Block& block : blocks)
+      if (block.bytes.starts_with("\x1bi")) block.bytes = "data";
+    return blocks;
+  }
+
+  StandIn& nozzle_map() { return nozzle_map_; }
+  StandIn& ink() { return ink_; }
+  const InstanceFolder& folder() const { return folder_; }
+
+  CPRTInfoSet store;
+  ApiTrace trace;
+  HSCtrl page;
+  std::vector<int32_t> inks = {200, 201, 202, 203};
+  std::vector<uint8_t> planes = {0, 1, 2, 3};
+  size_t layers = 1;  // entries of a band
+  int32_t line_bytes = 1;
+  Result open_result = 0;
+
+  std::vector<Block> taken;  // by the host; its band function notes the layer as stage
+  std::string refuse;        // the host refuses a block that begins so
+
+ private:
+  static PrintModeFile Modes(const std::vector<ParamIDInfo>& params) {
+    PrintModeFile file = SmallestPrintModeFile();
+    for (const int32_t id :
+         {kParamBannerMode, kParamDotCountMode, kParamPageEndState, kParamInkAmountKeepPages, kParamHeadCount,
+          kParamStackedLayerCount, kParamPageWidthDots, kParamPrintUnit})
+      file.Define(IntParam(id, 0));
+    for (const int32_t id : {kParamJobInkAmountData, kParamPrintInkDropletSize, kParamJobInkOrder})
+      file.Define(IntsParam(id, {}));
+    file.Define(BytesParam(kParamJobDotCountValue));
+    file.Define(BytesParam(kParamJobRawDotCount));
+    for (const ParamIDInfo& param : params) file.Define(param);
+    return file;
+  }
+
+  void DescribePage() {
+    IMAGE_INFO image{720, 720, 64, 400, QXHR_DATA_RGB, 1, nullptr, 3};
+    int32_t rgb = QXHR_CH_RGB;
+    image.p_data_ch_code = &rgb;
+    page.store = &store;
+    page.image_count = page.conversion_count = page.group_count = page.base.out_group_info_num = 1;
+    page.images[0] = image;
+    for (CodeList* list : {&page.all_inks, &page.mode_inks, &page.ht_out_inks, &page.group_codes[0]})
+      for (const int32_t ink : inks) list->Append(ink);
+    page.AimPointers();
+  }
+
+  int32_t Note(const uint8_t* data, uint32_t length, int32_t stage) {
+    std::string bytes(data, data + length);
+    if (!refuse.empty() && bytes.starts_with(refuse)) return 0;
+    taken.push_back({stage, std::move(bytes)});
+    return 1;
+  }
+  static int32_t TakeStaged(void* bench, const uint8_t* data, uint32_t length, int32_t stage) {
+    return static_cast<OutputTestBench*>(bench)->Note(data, length, stage);
+  }
+  static int32_t Take(void* bench, const uint8_t* data, uint32_t length) {
+    return static_cast<OutputTestBench*>(bench)->Note(data, length, 0);
+  }
+  static int32_t TakeBand(void* bench, uint8_t** planes, int32_t ink_num, const int32_t*,
+                          const QxhrRect* rect, int32_t, int32_t line_bytes, int32_t layer) {
+    std::string firsts;
+    for (int32_t i = 0; i < ink_num; ++i) firsts.push_back(static_cast<char>(planes[i][0]));
+    (void)rect;
+    (void)line_bytes;
+    return static_cast<OutputTestBench*>(bench)->Note(reinterpret_cast<const uint8_t*>(firsts.data()),
+                                                      static_cast<uint32_t>(firsts.size()), layer);
+  }
+
+  InstanceFolder folder_;
+  StandIn nozzle_map_;
+  StandIn ink_;
+  PmiResource pmi_;
+  ParamTable table_;
+  std::vector<uint8_t> rows_;
+  std::unique_ptr<OutputCtrl> output_;
+};
+
+}  // namespace qxhr

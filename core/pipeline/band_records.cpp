@@ -1,0 +1,219 @@
+#include "core/pipeline/band_records.h"
+
+#include <algorithm>
+
+#include "common/file_io.h"
+#include "core/output/failure.h"
+
+namespace qxhr {
+namespace {
+
+// One condition on an area. The text takes the area's number and the two values.
+struct Rule {
+  bool broken;
+  const char* text;
+  int32_t first;
+  int32_t second = 0;
+};
+
+Result CheckRules(std::span<const Rule> rules, int32_t area, ApiTrace& trace) {
+  for (const Rule& rule : rules)
+    if (rule.broken)
+      return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE,
+                        MessageText(rule.text, area, rule.first, rule.second));
+  return 0;
+}
+
+bool IsUnclipped(const AREA_INFO& area) {
+  const QxhrRect& clip = area.clip_rect;
+  return clip.left == -1 || clip.top == -1 || clip.right == -1 || clip.bottom == -1;
+}
+
+Result CheckBandRect(const QxhrRect& band, const IMAGE_INFO& image, int32_t area, ApiTrace& trace) {
+  const int32_t width = image.image_size_x, height = image.image_size_y;
+  const Rule rules[] = {
+      {band.left < 0, "p_area_info[%d].band_rect.left(%d) < 0\n", band.left},
+      {band.top < 0, "p_area_info[%d].band_rect.top(%d) < 0\n", band.top},
+      {band.right < 1, "p_area_info[%d].band_rect.right(%d) < 1\n", band.right},
+      {band.bottom < 1, "p_area_info[%d].band_rect.bottom(%d) < 1\n", band.bottom},
+      {band.left > width, "p_area_info[%d]: image_size_x(%d) < band_rect.left(%d)]\n", width, band.left},
+      {band.top > height, "p_area_info[%d]: image_size_y(%d) < band_rect.top(%d)\n", height, band.top},
+      {band.right > width, "p_area_info[%d]: image_size_x(%d) < band_rect.right(%d)\n", width, band.right},
+      {band.bottom > height, "p_area_info[%d]: image_size_y(%d) < band_rect.bottom(%d)\n", height,
+       band.bottom},
+      {band.right <= band.left, "p_area_info[%d]: band_rect.right(%d) > band_rect.left(%d)\n", band.right,
+       band.left},
+      {band.bottom <= band.top, "p_area_info[%d]: band_rect.bottom(%d) > band_rect.top(%d)\n", band.bottom,
+       band.top},
+  };
+  return CheckRules(rules, area, trace);
+}
+
+// `width` and `height` are the band's.
+Result CheckClipRect(const QxhrRect& clip, int32_t width, int32_t height, int32_t area, ApiTrace& trace) {
+  const Rule rules[] = {
+      {clip.left < 0, "p_area_info[%d].clip_rect.left(%d) < 0\n", clip.left},
+      {clip.top < 0, "p_area_info[%d].clip_rect.top(%d) < 0\n", clip.top},
+      {clip.right < 1, "p_area_info[%d].clip_rect.right(%d) < 1\n", clip.right},
+      {clip.bottom < 1, "p_area_info[%d].clip_rect.bottom(%d) < 1\n", clip.bottom},
+      {clip.left > width, "p_area_info[%d]: band_width(%d) < clip_rect.left(%d)\n", width, clip.left},
+      {clip.right > width, "p_area_info[%d]: band_width(%d) < clip_rect.right(%d)\n", width, clip.right},
+      {clip.top > height, "p_area_info[%d]: band_height(%d) < clip_rect.top(%d)\n", height, clip.top},
+      {clip.bottom > height, "p_area_info[%d]: band_height(%d) < clip_rect.bottom(%d)\n", height,
+       clip.bottom},
+      {clip.right <= clip.left, "p_area_info[%d].clip_rect.left(%d) > clip_rect.right(%d)\n", clip.left,
+       clip.right},
+      {clip.bottom <= clip.top, "p_area_info[%d].clip_rect.top(%d) > clip_rect.bottom(%d)\n", clip.top,
+       clip.bottom},
+  };
+  return CheckRules(rules, area, trace);
+}
+
+// All areas of a band are as high as the first one.
+Result CheckHeight(const char* text, int32_t first, int32_t height, int32_t area, ApiTrace& trace) {
+  if (height == first) return 0;
+  return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE, MessageText(text, 0, first, area, height));
+}
+
+}  // namespace
+
+Result BandRecords::Check(const Band& band, const HSCtrl& page, ApiTrace& trace) {
+  const auto fail = [&](Result code, const std::string& text) { return LogFailure(trace, code, text); };
+  const int32_t areas = static_cast<int32_t>(band.areas.size());
+  const int32_t bitmaps = static_cast<int32_t>(band.bitmaps.size());
+  if (!band.areas.data()) return fail(QXHR_ERR_PARAM_NOT_SUPPORT, "AreaInfo = QX_NULL\n");
+  if (!band.bitmaps.data()) return fail(QXHR_ERR_PARAM_NOT_SUPPORT, "BandBmpInfo = QX_NULL\n");
+  if (page.data_types.empty()) return QXHR_ERR_PARAM;
+
+  const auto images = std::span(page.images).first(static_cast<size_t>(page.image_count));
+  const int32_t supported =
+      static_cast<int32_t>(std::count_if(images.begin(), images.end(), [&](const IMAGE_INFO& image) {
+        return std::ranges::count(page.data_types, image.data_type) > 0;
+      }));
+  if (supported != bitmaps || bitmaps == 0)
+    return fail(QXHR_ERR_PARAM_OUTRANGE,
+                MessageText(supported == page.image_count
+                                ? "image_info_num(%d) != bandbmp_info_num(%d)\n"
+                                : "image_info_num(%d) with support data type != bandbmp_info_num(%d)\n",
+                            supported, bitmaps));
+  if (areas > page.image_count || areas == 0)
+    return fail(QXHR_ERR_PARAM_OUTRANGE,
+                MessageText("image_info_num(%d) <  area_info_num(%d)\n", page.image_count, areas));
+
+  for (int32_t i = 0; i < bitmaps; ++i) {
+    const BANDBMP_INFO2& bitmap = band.bitmaps[static_cast<size_t>(i)];
+    const int32_t area = bitmap.area_info_index;
+    if (area < 0)
+      return fail(QXHR_ERR_PARAM_OUTRANGE,
+                  MessageText("p_bandbmp_info[%d].area_info_index(%d) < 0\n", i, area));
+    if (area >= areas)
+      return fail(
+          QXHR_ERR_PARAM_OUTRANGE,
+          MessageText("p_bandbmp_info[%d].area_info_index(%d) >= area_info_num(%d)\n", i, area, areas));
+    if (!bitmap.pp_bits)
+      return fail(QXHR_ERR_PARAM_NOT_SUPPORT, MessageText("BandBmpInfo[%d].p_bits = QX_NULL\n", i));
+    if (bitmap.bytes_for_next_line < 1)
+      return fail(QXHR_ERR_PARAM_OUTRANGE, MessageText("p_area_info[%d].bytes_for_next_line(%d) <= 0\n", i,
+                                                       bitmap.bytes_for_next_line));
+  }
+  return 0;
+}
+
+BandRecords::BandRecords(const Band& band, const HSCtrl& page)
+    : area_count(band.areas.size()), bitmap_count(band.bitmaps.size()) {
+  std::copy(band.areas.begin(), band.areas.end(), areas.begin());
+  for (size_t i = 0; i < bitmap_count; ++i) {
+    std::copy_n(band.bitmaps[i].pp_bits, page.images[i].data_ch_num, planes[i].begin());
+    bitmaps[i] = band.bitmaps[i];
+    bitmaps[i].pp_bits = planes[i].data();
+  }
+}
+
+bool BandRecords::SkipPixels(const HSCtrl& page) {
+  if (!page.ink_amount_mode || page.skip_pixel == 0) return true;
+  const int64_t step = int64_t{page.skip_pixel} + 1;
+  const auto scaled = [&](int64_t x) {  // the first counted pixel at or behind x
+    return x > 0 ? (x + step - 1) / step : x / step;
+  };
+  const auto rect = [](int64_t left, int64_t top, int64_t right, int64_t bottom) {
+    return QxhrRect{static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<int32_t>(right),
+                    static_cast<int32_t>(bottom)};
+  };
+
+  std::array<QxhrRect, kMaxImages> host_rects;
+  for (size_t i = 0; i < area_count; ++i) {
+    const QxhrRect host = host_rects[i] = areas[i].band_rect;
+    const int64_t left = scaled(host.left), top = scaled(host.top);
+    areas[i].band_rect = rect(left, top, scaled(host.right), scaled(host.bottom));
+    QxhrRect& clip = areas[i].clip_rect;
+    if (clip.left >= 0 && clip.top >= 0 && clip.right >= 0 && clip.bottom >= 0) {
+      clip =
+          rect(scaled(int64_t{host.left} + clip.left) - left, scaled(int64_t{host.top} + clip.top) - top,
+               scaled(int64_t{host.left} + clip.right) - left, scaled(int64_t{host.top} + clip.bottom) - top);
+    } else {
+      clip = {-1, -1, -1, -1};
+    }
+  }
+
+  bool any = false;
+  for (size_t i = 0; i < bitmap_count; ++i) {
+    const AREA_INFO& area = AreaOf(bitmaps[i]);
+    const QxhrRect& host = host_rects[static_cast<size_t>(bitmaps[i].area_info_index)];
+    const int64_t right = step * area.band_rect.left - host.left, down = step * area.band_rect.top - host.top;
+    // Halftoned images have no whole bytes to move by.
+    const int64_t pixel = std::max(page.HostPixelBytes(page.images[i]), 0);
+    for (uint8_t*& plane : planes[i])
+      if (plane) plane += right * pixel + down * bitmaps[i].bytes_for_next_line;
+    bitmaps[i].bytes_for_next_line =
+        static_cast<int32_t>(std::min<int64_t>(step * bitmaps[i].bytes_for_next_line, INT32_MAX));
+
+    const QxhrRect& seen = IsUnclipped(area) ? area.band_rect : area.clip_rect;
+    any = any || (area.band_rect.top < area.band_rect.bottom && area.band_rect.left < area.band_rect.right &&
+                  seen.top < seen.bottom && seen.left < seen.right);
+  }
+  return any;
+}
+
+Result BandRecords::CheckAreas(const HSCtrl& page, ApiTrace& trace) const {
+  const auto height_of = [](const QxhrRect& rect) { return rect.bottom - rect.top; };
+  const int32_t count = static_cast<int32_t>(area_count);
+  for (int32_t i = 0; i < count; ++i) {
+    const QxhrRect& band = areas[static_cast<size_t>(i)].band_rect;
+    if (Result r = CheckBandRect(band, page.images[static_cast<size_t>(i)], i, trace)) return r;
+    if (Result r = CheckHeight("p_area_info[%d].band_height(%d) != p_area_info[%d].band_height(%d)\n",
+                               height_of(areas[0].band_rect), height_of(band), i, trace))
+      return r;
+  }
+
+  const auto clip_height = [&](const AREA_INFO& area) {
+    return height_of(IsUnclipped(area) ? area.band_rect : area.clip_rect);
+  };
+  for (int32_t i = 0; i < count; ++i) {
+    const AREA_INFO& area = areas[static_cast<size_t>(i)];
+    const QxhrRect& band = area.band_rect;
+    if (!IsUnclipped(area))
+      if (Result r = CheckClipRect(area.clip_rect, band.right - band.left, height_of(band), i, trace))
+        return r;
+    if (Result r = CheckHeight("p_area_info[%d].clip_height(%d) != p_area_info[%d].clip_height(%d)\n",
+                               clip_height(areas[0]), clip_height(area), i, trace))
+      return r;
+  }
+  return 0;
+}
+
+void BandRecords::PlaceClips() {
+  for (AREA_INFO& area : area_list()) {
+    const QxhrRect& band = area.band_rect;
+    QxhrRect& clip = area.clip_rect;
+    clip = IsUnclipped(area) ? band
+                             : QxhrRect{band.left + clip.left, band.top + clip.top, band.left + clip.right,
+                                        band.top + clip.bottom};
+  }
+}
+
+void BandRecords::CutAbove(int32_t line) {
+  const int32_t lines = line - areas[0].clip_rect.top;
+  for (AREA_INFO& area : area_list()) area.clip_rect.top += std::max(lines, 0);
+}
+
+}  // namespace qxhr

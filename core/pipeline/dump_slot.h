@@ -1,0 +1,49 @@
+// Writes one raster of every page to disk, for inspection: the rows as a RAW file, their layout as an INI
+// file. Off unless the settings name a folder for image dumps.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "common/result.h"
+#include "qxhr/htif.h"
+
+namespace qxhr {
+
+class ApiTrace;
+class CPRTInfoSet;
+
+class DumpSlot {
+ public:
+  // What the rows come from: an output group, or one conversion of the page.
+  enum class Kind { kHead, kConversion };
+  struct Page {
+    Kind kind;
+    int32_t index;  // of the conversion
+    std::string name;
+    int32_t resolution_x, resolution_y;
+    int32_t width, height;  // pixels, lines
+    int32_t bits;           // a pixel
+    std::span<const int32_t> inks;
+  };
+
+  // At job start. The pages of a job are numbered from 1.
+  void Reset(const CPRTInfoSet& store, const ApiTrace& trace);
+  Result OpenPage(const Page& page);
+  // The rows of a band record; its inks are the page's.
+  Result WriteRows(const HTIF_DO_OUTPUT& rows);
+  Result ClosePage();  // lines that never came are blank
+
+ private:
+  int64_t LineBytes() const { return int64_t{row_bytes_} * ink_count_; }
+
+  std::string prefix_;  // of all files; empty: off
+  std::string raw_path_;
+  int32_t page_number_ = 0;
+  int32_t height_ = 0;
+  int32_t ink_count_ = 0;
+  int32_t row_bytes_ = 0;  // of one ink
+};
+
+}  // namespace qxhr

@@ -1,0 +1,169 @@
+// What becomes of the page's images: conversions and output groups, halftoned and 16-bit data, dumps.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "core/pipeline/halftone_stage_normal.h"
+#include "core/pipeline/layer_subtypes.h"
+#include "core/pipeline/test_host.h"
+
+namespace qxhr {
+namespace {
+
+constexpr size_t kRowBytes = 4;  // of 30 dots
+
+std::string Ink(const std::string& row, size_t ink) { return row.substr(ink * kRowBytes, kRowBytes); }
+
+std::string Both(std::string a, const std::string& b) {
+  for (size_t i = 0; i < a.size(); ++i) a[i] = static_cast<char>(a[i] | b[i]);
+  return a;
+}
+
+TEST(OutputGroups, PrintTheirInksOfTheirConversions) {
+  TestHost host({.params = {{kParamThreadCount, 4}, {kParamOutGroupCount, 2}}});
+  host.PrintPage({65});
+  const TestHost::Rows channels = host.rows;  // ink i comes from channel i
+
+  std::vector<int32_t> first = {200, 201}, second = {201, 202}, both = {0, 1}, one = {1};
+  host.images.push_back(host.images[0]);
+  host.conversions = {{0, 2, first.data(), 0, 0, nullptr}, {1, 2, second.data(), 0, 0, nullptr}};
+  std::vector<OUTGROUP> groups = {{2, first.data(), 2, both.data()}, {1, second.data() + 1, 1, one.data()}};
+  host.base.out_group_info_num = 2;
+  host.base.p_out_group_info = groups.data();
+  host.PrintPage({65});
+  ASSERT_EQ(host.groups[0].size(), 129u);
+  for (const auto& [line, row] : channels) {
+    const std::string c0 = Ink(row, 0), c1 = Ink(row, 1);
+    ASSERT_EQ(host.groups[0][line], c0 + Both(c1, c0)) << line;
+    ASSERT_EQ(host.groups[1][line], c1) << line;
+  }
+}
+
+TEST(HalftonedImages, PassBitByBit) {
+  TestHost host({.params = {{kParamThreadCount, 4}}});
+  int32_t all = QXHR_INKS_ALL;
+  host.images[0] = {720, 720, 30, 129, QXHR_DATA_HALFTONED, 1, &all, -1};
+  std::vector<uint8_t> page(4 * 129 * kRowBytes);  // four planes
+  for (size_t i = 0; i < page.size(); ++i) page[i] = static_cast<uint8_t>(i * i / 3);
+  ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
+  for (const auto& [top, bottom] : {std::pair{0, 65}, {65, 129}}) {
+    uint8_t* planes[4];
+    for (int p = 0; p < 4; ++p) planes[p] = page.data() + (p * 129 + top) * kRowBytes;
+    AREA_INFO area{{0, top, 30, bottom}, {8, 0, 24, bottom - top}};
+    BANDBMP_INFO2 bitmap{planes, kRowBytes, 0};
+    ASSERT_EQ(QXHR_BandOut2(host, 1, &area, 1, &bitmap, 0), 0u) << host.ErrorText();
+  }
+  ASSERT_EQ(QXHR_EndPage(host, 1), 0u);
+  ASSERT_EQ(host.rows.size(), 129u);
+  for (const auto& [line, row] : host.rows)
+    for (size_t p = 0; p < 4; ++p) {
+      const uint8_t* from = page.data() + (p * 129 + static_cast<size_t>(line)) * kRowBytes;
+      const std::string clipped = {0, static_cast<char>(from[1]), static_cast<char>(from[2]), 0};
+      ASSERT_EQ(Ink(row, p), clipped) << line << " " << p;
+    }
+}
+
+// Ink amounts are 255 - sample here.
+TEST(Images16Bit, AreReducedTheSameInEveryCut) {
+  TestHost host({.params = {{kParamThreadCount, 4}}, .spool_type = QXHR_SPOOL_INK_AMOUNTS});
+  host.images[0].data_type = -QXHR_DATA_RGB;
+  host.images[0].bytes_for_next_pixel = 8;
+  host.byte_at = [](int32_t x, int32_t) { return static_cast<uint8_t>(x % 2 ? 0x80 : 0); };
+  host.PrintPage({129});
+  const TestHost::Rows whole = host.rows;
+  std::vector<int> samples;
+  for (size_t x = 0; x < 10; ++x) samples.push_back(255 - static_cast<uint8_t>(whole.at(0)[x]));
+  EXPECT_EQ(samples, (std::vector<int>{127, 127, 128, 127, 127, 128, 127, 127, 127, 128}));
+  for (const std::vector<int32_t>& cut : {std::vector{64}, {65, 10}, {1}}) {
+    host.PrintPage(cut);
+    EXPECT_EQ(host.rows, whole) << cut[0];
+  }
+
+  ASSERT_EQ(host.StartPage(), 0u);  // the noise belongs to the place on the page
+  ASSERT_EQ(host.Band({9, 70, 20, 80}), 0u);
+  ASSERT_EQ(QXHR_EndPage(host, 1), 0u);
+  for (const auto& [line, row] : host.rows) ASSERT_EQ(row.substr(9, 11), whole.at(line).substr(9, 11));
+}
+
+TEST(Dumps, HoldTheRowsThatWentOut) {
+  const struct {
+    int32_t spool_type;
+    const char* raw_end;
+  } kCases[] = {{QXHR_SPOOL_HALFTONE, "HT[0]30x129_1bit_4c_0h_2p.RAW"},
+                {QXHR_SPOOL_INK_AMOUNTS, "INK[0]30x129_8bit_4c_0_2p.RAW"}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.raw_end);
+    TestHost host({.keys = {{"IB", ".\\log"}}, .spool_type = c.spool_type});
+    host.PrintPage({65});
+    host.PrintPage({65});
+    std::string expected, dumped;
+    for (const auto& [line, row] : host.rows) expected += row;
+    for (const auto& file : std::filesystem::directory_iterator(host.folder().path() + "log"))
+      if (file.path().string().ends_with(c.raw_end)) {
+        std::ifstream raw(file.path(), std::ios::binary);
+        dumped.assign(std::istreambuf_iterator<char>(raw), {});
+      }
+    EXPECT_EQ(dumped, expected);
+  }
+}
+
+TEST(LayerSubtypes, GiveEveryLayerItsOwn) {
+  constexpr int32_t kNone = 0x100;  // the base value
+  using Groups = std::vector<std::vector<int32_t>>;
+  const struct {
+    const char* name;
+    Groups groups;
+    int32_t counter, reversed, cycle;
+    std::vector<int32_t> subtypes;
+    int32_t next;
+  } kCases[] = {
+      {"one group with two conversions", {{0, 1}}, 5, 0, 100, {5, 5, -1}, 6},
+      {"two groups", {{0}, {1}}, 0, 0, 100, {0, 1, -1}, 2},
+      {"two groups, the last one first", {{0}, {1}}, 4, 1, 100, {5, 4, -1}, 6},
+      {"a shared conversion belongs to the group that has only this one",
+       {{0, 1}, {0}},
+       0,
+       0,
+       100,
+       {1, 0},
+       2},
+      {"numbers begin anew after a cycle", {{0}, {1}, {2}}, 1, 0, 3, {1, 2, 0}, 4},
+      {"no cycle", {{0}, {1}}, 3, 0, 1, {-1, -1}, 5},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    PrintModeFile modes = SmallestPrintModeFile();
+    modes.Define(IntParam(kParamLayerSubtypeBase, kNone));
+    modes.Define(IntParam(kParamLayerSubtypeShift, 2));
+    modes.Define(IntParam(kParamLayerSubtypeCycle, c.cycle));
+    modes.Define(IntParam(kParamLayerCounter, c.counter));
+    modes.Define(IntParam(kParamLayerOrder, c.reversed));
+    modes.Define(IntParam(kParamOutGroupCount, static_cast<int32_t>(c.groups.size())));
+    const InstanceFolder folder(modes);
+    const std::string path = folder.path() + "modes.pmi";
+    PmiResource pmi;
+    ParamTable table;
+    CPRTInfoSet store;
+    pmi.Load(&path, nullptr);
+    store.Connect(&table, &pmi);
+    ASSERT_EQ(store.Initialize(nullptr, {}), 0u);
+
+    HSCtrl page;
+    page.group_count = static_cast<int32_t>(c.groups.size());
+    for (size_t g = 0; g < c.groups.size(); ++g) {
+      page.groups[g].use_conv_num = static_cast<int32_t>(c.groups[g].size());
+      std::copy(c.groups[g].begin(), c.groups[g].end(), page.group_conversions[g].begin());
+    }
+    page.AimPointers();
+    std::array<int32_t, kMaxConversions> subtypes;
+    ASSERT_EQ(AssignLayerSubtypes(page, store, subtypes), 0u);
+    for (size_t i = 0; i < c.subtypes.size(); ++i)
+      EXPECT_EQ(subtypes[i], c.subtypes[i] < 0 ? kNone : kNone | c.subtypes[i] << 2) << i;
+    EXPECT_EQ(store.IntOr(kParamLayerCounter, -1), c.next);
+  }
+}
+
+}  // namespace
+}  // namespace qxhr

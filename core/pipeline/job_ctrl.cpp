@@ -1,0 +1,155 @@
+#include "core/pipeline/job_ctrl.h"
+
+#include <utility>
+
+#include "common/file_io.h"
+#include "common/guard.h"
+#include "core/api/param_store.h"
+#include "core/output/failure.h"
+#include "core/pipeline/halftone_stage_normal.h"
+
+namespace qxhr {
+namespace {
+
+Result From(Origin origin, Result result) { return result ? result | origin : 0; }
+
+}  // namespace
+
+std::unique_ptr<JobController> CreateJobCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
+                                             HSCtrl& page) {
+  const bool stacked = spool_type != QXHR_SPOOL_INK_AMOUNTS && store.IntOr(kParamStackedLayerCount, 0) > 0;
+  std::unique_ptr<OutputCtrl> output = CreateOutput(spool_type, store, trace, page);
+  if (stacked || !output) return nullptr;
+  return std::make_unique<JobCtrl>(store, trace, std::make_unique<HalftoneStageNormal>(store, trace),
+                                   std::move(output));
+}
+
+// --- instance and job
+
+Result JobCtrl::Initialize(void* spool_func, void* user) {
+  if (Result r = stage_->BindModule()) return r;
+  return output_->Initialize(spool_func, user);
+}
+
+Result JobCtrl::StartJob() {
+  stage_->StartJob();
+  return output_->StartJob();
+}
+
+Result JobCtrl::EndJob() {
+  const Result output = output_->EndJob();
+  if (Result r = stage_->EndJob()) return r;
+  // Without an ink estimate the job is printed all the same.
+  const bool only_estimate = (output & 0x00FF0000) == kFromInkModule;
+  return only_estimate ? 0 : From(kFromOutput, output);
+}
+
+Result JobCtrl::StartRepeat() {
+  if (Result r = output_->StartRepeatMode()) return r;
+  stage_->SetRepeatMode(true);
+  return 0;
+}
+
+Result JobCtrl::EndRepeat() {
+  stage_->SetRepeatMode(false);
+  return output_->EndRepeatMode();
+}
+
+// --- pages
+
+Result JobCtrl::StartPage(HSCtrl& page) {
+  if (Result r = output_->PreparePage(page)) return r;
+  page_ = &page;
+  banner_mode_ = store_.IntOr(kParamBannerMode, 0);
+  next_line_ = 0;
+  failed_ = 0;
+  flushed_ = output_ended_ = false;
+  images_ = PageImages(page);
+  for (SampleReducer& reducer : reducers_) reducer.StartPage();
+
+  if (Result r = CheckHalftoneResolution()) return r;
+  const Result result = OpenPage();
+  if (result) stage_->EndPage();  // the host may start another one
+  return result;
+}
+
+Result JobCtrl::CheckHalftoneResolution() {
+  const std::pair<int32_t, const char*> kResolutions[] = {
+      {kParamHalftoneResX, "ht_prt_resolution_x [0 >= %d]\n"},
+      {kParamHalftoneResY, "ht_prt_resolution_y [0 >= %d]\n"}};
+  for (const auto& [id, text] : kResolutions)
+    if (const int32_t resolution = store_.IntOr(id, 0); resolution <= 0)
+      return LogFailure(trace_, QXHR_ERR_PARAM, MessageText(text, resolution));
+  return 0;
+}
+
+Result JobCtrl::OpenPage() {
+  if (Result r = stage_->StartPage(*page_, images_, banner_mode_)) return r;
+  return output_->StartPage(*page_, stage_->inks(), stage_->plane_indices(), banner_mode_);
+}
+
+Result JobCtrl::EndPage(int32_t terminate) {
+  if (!std::exchange(flushed_, true))
+    if (Result r = Flush()) return r;
+  if (!output_ended_)
+    if (Result r = output_->EndPage(terminate, banner_mode_)) return From(kFromOutput, r);
+  output_ended_ = true;
+  return stage_->EndPage();
+}
+
+// --- bands
+
+Result JobCtrl::BandOut(const Band& host_band) {
+  if (failed_) return failed_;
+  if (Result r = BandRecords::Check(host_band, *page_, trace_)) return r;
+  BandRecords band(host_band, *page_);
+  if (!band.SkipPixels(*page_)) return 0;
+  if (Result r = band.CheckAreas(*page_, trace_)) return r;
+  band.PlaceClips();
+  band.CutAbove(next_line_);
+  if (band.areas[0].clip_rect.top >= band.areas[0].clip_rect.bottom) return 0;
+  // From here on a failure leaves modules and output further on: the band can't be sent again.
+  failed_ = CatchAll([&] { return PrintBand(band); });
+  return failed_;
+}
+
+Result JobCtrl::PrintBand(BandRecords& band) {
+  if (Result r = CloseGap(band.areas[0].clip_rect.top)) return r;
+  if (Result r = ReduceSamples(band)) return r;
+  if (Result r = stage_->Halftone(band)) return r;
+  next_line_ = band.areas[0].clip_rect.bottom;
+  output_->InkArea(band.areas[0]);
+  return stage_->rows().line_count > 0 ? Output(false) : 0;
+}
+
+// Lines that the host left out are blank.
+Result JobCtrl::CloseGap(int32_t top) {
+  if (top == next_line_) return 0;
+  if (next_line_ > 0)
+    if (Result r = Flush()) return r;
+  const Result moved = output_->MoveDown(next_line_, top);
+  return moved == QXHR_ERR_INTERNAL ? 0 : From(kFromOutput, moved);  // that: too few lines to move the paper
+}
+
+Result JobCtrl::ReduceSamples(BandRecords& band) {
+  for (size_t i = 0; i < band.bitmap_count; ++i) {
+    if (!images_.is_16_bit[i]) continue;
+    if (Result r = reducers_[i].Reduce(images_.images[i], page_->images[i].bytes_for_next_pixel,
+                                       band.AreaOf(band.bitmaps[i]).band_rect, next_line_, band.bitmaps[i],
+                                       workers_, stage_->thread_count()))
+      return r;
+  }
+  return 0;
+}
+
+// Lines that the stage keeps until there are more of them, and what the output still holds.
+Result JobCtrl::Flush() {
+  if (Result r = stage_->Flush()) return r;
+  return stage_->rows().line_count > 0 || output_->HasPendingLines() ? Output(true) : 0;
+}
+
+Result JobCtrl::Output(bool final) {
+  return From(kFromOutput, output_->OutputBand(stage_->rows(), stage_->inks(), final));
+}
+
+}  // namespace qxhr

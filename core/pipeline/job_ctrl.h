@@ -1,0 +1,69 @@
+// Sequences one instance's print job: pages and bands go through the halftone stage to the output object.
+// Owns both, and sees to it that every line is printed once and in order.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+#include "common/platform.h"
+#include "core/api/page_description.h"
+#include "core/output/output_ctrl.h"
+#include "core/pipeline/band_records.h"
+#include "core/pipeline/halftone_stage.h"
+#include "core/pipeline/job_controller.h"
+#include "core/pipeline/page_images.h"
+#include "core/pipeline/sample_reducer.h"
+
+namespace qxhr {
+
+class JobCtrl : public JobController {
+ public:
+  JobCtrl(CPRTInfoSet& store, ApiTrace& trace, std::unique_ptr<HalftoneStage> stage,
+          std::unique_ptr<OutputCtrl> output)
+      : store_(store), trace_(trace), stage_(std::move(stage)), output_(std::move(output)) {}
+
+  Result Initialize(void* spool_func, void* user) override;
+  Result Terminate() override { return output_->Terminate(); }
+  Result StartJob() override;
+  Result EndJob() override;
+  Result StartPage(HSCtrl& page) override;
+  Result BandOut(const Band& band) override;
+  Result EndPage(int32_t terminate) override;
+  Result StartRepeat() override;
+  Result DoRepeat() override { return output_->DoRepeat(); }
+  Result EndRepeat() override;
+  Result GetIDFData1(uint8_t* output, const uint8_t* input) override {
+    return stage_->GetIDFData1(output, input);
+  }
+  Result GetIDFData2(int32_t* dg_lut0, int32_t* dg_lut255, int32_t* dg_sml0, int32_t* dg_sml255,
+                     int32_t count) override {
+    return stage_->GetIDFData2(dg_lut0, dg_lut255, dg_sml0, dg_sml255, count);
+  }
+
+ private:
+  Result CheckHalftoneResolution();
+  Result OpenPage();
+  Result PrintBand(BandRecords& band);
+  Result CloseGap(int32_t top);
+  Result ReduceSamples(BandRecords& band);
+  Result Flush();
+  Result Output(bool final);
+
+  CPRTInfoSet& store_;
+  ApiTrace& trace_;
+  HSCtrl* page_ = nullptr;
+  std::unique_ptr<HalftoneStage> stage_;
+  std::unique_ptr<OutputCtrl> output_;
+  Workers workers_;
+
+  PageImages images_;
+  std::array<SampleReducer, kMaxImages> reducers_;
+  int32_t banner_mode_ = 0;
+  int32_t next_line_ = 0;  // behind the last band
+  Result failed_ = 0;      // what broke the page off
+  bool flushed_ = false;   // steps of the page's end that are done
+  bool output_ended_ = false;
+};
+
+}  // namespace qxhr

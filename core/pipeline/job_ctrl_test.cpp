@@ -1,0 +1,223 @@
+// Whole pages through the exported functions: every line arrives once and in order, whatever the host does.
+#include "core/pipeline/job_ctrl.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "common/file_io.h"
+#include "core/pipeline/halftone_stage_normal.h"
+#include "core/pipeline/test_host.h"
+
+namespace qxhr {
+namespace {
+
+TEST(Instance, NeedsAWholeHalftoneModule) {
+  const struct {
+    const char* module;
+    InstanceFolder::Keys keys;
+    uint32_t result;
+  } kCases[] = {{"halftone", {{"HT", "no such module"}}, QXHR_ERR_FILE_OPEN},
+                {"halftone_without_HTIF_GetSlut", {}, QXHR_ERR_FILE_TYPE},
+                {"halftone_without_HTIF_GetInkOrder", {}, QXHR_OK}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.module);
+    TestHost host({.keys = c.keys, .halftone_module = c.module});
+    EXPECT_EQ(MainCode(host.created), c.result);
+    if (c.result == QXHR_OK) host.PrintPage({129});
+  }
+}
+
+// The stand-in looks at each line alone, so its rows depend on nothing else.
+TEST(Page, IsTheSameHoweverItIsCut) {
+  const std::vector<int32_t> kCuts[] = {{129}, {64}, {65, 10}, {33}, {7}, {3, 1, 1}, {1}};
+  for (const int32_t spool_type : {QXHR_SPOOL_HALFTONE, QXHR_SPOOL_INK_AMOUNTS}) {
+    for (const int32_t resolution : {360, 720, 1080}) {  // of the rows: 50, 100 and 150 %
+      TestHost::Rows whole;
+      for (const int32_t threads : {1, 4, 16}) {
+        TestHost host({.params = {{kParamThreadCount, threads},
+                                  {kParamHalftoneResX, resolution},
+                                  {kParamHalftoneResY, resolution}},
+                       .spool_type = spool_type});
+        for (const std::vector<int32_t>& cut : kCuts) {
+          SCOPED_TRACE(testing::Message() << "type " << spool_type << ", " << resolution << " dpi, "
+                                          << threads << " threads, bands of " << cut[0]);
+          host.PrintPage(cut);
+          if (whole.empty()) whole = host.rows;
+          const int32_t height = spool_type == QXHR_SPOOL_HALFTONE ? (129 * resolution + 719) / 720 : 129;
+          ASSERT_EQ(whole.size(), static_cast<size_t>(height));
+          ASSERT_EQ(host.rows, whole);
+        }
+      }
+    }
+  }
+}
+
+TEST(Page, GoesOnWhereTheLastOneEndedInBannerMode) {
+  TestHost host({.params = {{kParamThreadCount, 4}, {kParamBannerMode, 1}}});
+  host.PrintPage({65});
+  EXPECT_EQ(host.received, (std::vector<int32_t>{64, 64, 1}));
+  TestHost::Rows moved;
+  for (const auto& [line, bytes] : host.rows) moved[line + 129] = bytes;
+  host.PrintPage({65});
+  EXPECT_EQ(host.rows, moved);
+  ASSERT_EQ(QXHR_EndJob(host), 0u);
+  ASSERT_EQ(QXHR_StartJob(host), 0u);
+  host.PrintPage({129});
+  EXPECT_EQ(host.rows.begin()->first, 0) << "a new job begins at the top";
+}
+
+// Notes what the controller asks of it.
+class NotingOutput : public OutputCtrl {
+ public:
+  inline static std::vector<std::string> calls;
+  static std::unique_ptr<JobController> Make(int32_t type, CPRTInfoSet& store, ApiTrace& trace,
+                                             HSCtrl& page) {
+    return std::make_unique<JobCtrl>(store, trace, std::make_unique<HalftoneStageNormal>(store, trace),
+                                     std::make_unique<NotingOutput>(type, store, trace, page));
+  }
+  using OutputCtrl::OutputCtrl;
+  Result OutputBand(const BandBufferList& band, std::span<const int32_t>, bool final) override {
+    calls.push_back(MessageText("%s %d+%d", final ? "last" : "band", band.first_line, band.line_count));
+    return 0;
+  }
+  Result MoveDown(int32_t from, int32_t to) override {
+    calls.push_back(MessageText("move %d-%d", from, to));
+    return QXHR_ERR_INTERNAL;  // not far enough for the paper to move
+  }
+};
+
+TEST(Page, TellsTheOutputWhichLinesAreBlank) {
+  TestHost host({.make_job_ctrl = NotingOutput::Make});
+  host.images[0].image_size_y = 300;
+  const auto calls_of = [&](const std::vector<std::pair<int32_t, int32_t>>& bands) {
+    NotingOutput::calls.clear();
+    EXPECT_EQ(host.StartPage(), 0u) << host.ErrorText();
+    for (const auto& [top, bottom] : bands) EXPECT_EQ(host.Band(top, bottom), 0u);
+    EXPECT_EQ(QXHR_EndPage(host, 1), 0u);
+    return NotingOutput::calls;
+  };
+  using Calls = std::vector<std::string>;
+  EXPECT_EQ(calls_of({{0, 64}, {64, 128}, {200, 264}}),
+            (Calls{"band 0+64", "band 64+64", "move 128-200", "band 200+64"}));
+  EXPECT_EQ(calls_of({{32, 65}, {100, 102}}),
+            (Calls{"move 0-32", "band 32+32", "last 64+1", "move 65-100", "band 100+2"}));
+}
+
+TEST(Page, SendsNoLineTwice) {
+  TestHost host({.params = {{kParamThreadCount, 4}}});
+  host.PrintPage({129});
+  const TestHost::Rows whole = host.rows;
+  ASSERT_EQ(host.StartPage(), 0u);
+  for (const auto& [top, bottom] : {std::pair{0, 65}, {40, 90}, {10, 80}, {89, 129}})
+    EXPECT_EQ(host.Band(top, bottom), 0u) << host.ErrorText();
+  EXPECT_EQ(QXHR_EndPage(host, 1), 0u);
+  EXPECT_EQ(host.rows, whole);
+}
+
+TEST(Page, LeavesOutSkippedPixels) {
+  TestHost whole({.spool_type = QXHR_SPOOL_INK_AMOUNTS});
+  whole.PrintPage({129});
+  TestHost host({.params = {{kParamJobInkAmountCalcMode, 2}, {kParamJobInkAmountSkipPixel, 1}},
+                 .spool_type = QXHR_SPOOL_INK_AMOUNTS});
+  ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
+  for (const auto& [top, bottom] : {std::pair{0, 3}, {3, 4}, {4, 129}})
+    ASSERT_EQ(host.Band({1, top, 30, bottom}), 0u) << host.ErrorText();
+  ASSERT_EQ(QXHR_EndPage(host, 1), 0u);
+  ASSERT_EQ(host.rows.size(), 65u);
+  for (const auto& [line, bytes] : host.rows)
+    for (size_t ink = 0; ink < 4; ++ink)
+      for (size_t x = 1; x < 15; ++x)
+        ASSERT_EQ(bytes[ink * 15 + x], whole.rows.at(line * 2)[ink * 30 + x * 2])
+            << line << " " << ink << " " << x;
+}
+
+TEST(Band, IsRefusedBeforeItChangesAnything) {
+  TestHost host;
+  host.PrintPage({129});
+  const TestHost::Rows whole = host.rows;
+  ASSERT_EQ(host.StartPage(), 0u);
+  ASSERT_EQ(host.Band(0, 5), 0u);
+  const struct {
+    QxhrRect rect, clip;
+    const char* text;
+  } kCases[] = {
+      {{0, 5, 0, 9}, {-1, -1, -1, -1}, "p_area_info[0].band_rect.right(0) < 1\n"},
+      {{0, 5, 31, 9}, {-1, -1, -1, -1}, "p_area_info[0]: image_size_x(30) < band_rect.right(31)\n"},
+      {{0, 125, 30, 130}, {-1, -1, -1, -1}, "p_area_info[0]: image_size_y(129) < band_rect.bottom(130)\n"},
+      {{0, 5, 30, 9}, {0, 0, 30, 5}, "p_area_info[0]: band_height(4) < clip_rect.bottom(5)\n"},
+      {{0, 5, 30, 9}, {9, 0, 9, 4}, "p_area_info[0].clip_rect.left(9) > clip_rect.right(9)\n"},
+      {{0, 5, 30, 9}, {INT32_MIN, 0, INT32_MAX, 4}, "p_area_info[0].clip_rect.left(-2147483648) < 0\n"},
+  };
+  for (const auto& c : kCases) {
+    EXPECT_EQ(host.Band(c.rect, c.clip), uint32_t{QXHR_ERR_PARAM_OUTRANGE});
+    EXPECT_EQ(host.ErrorText(), c.text);
+  }
+  EXPECT_EQ(host.Band(5, 129), 0u);
+  EXPECT_EQ(QXHR_EndPage(host, 1), 0u);
+  EXPECT_EQ(host.rows, whole);
+}
+
+TEST(Band, ThatFailsEndsThePageAndNothingElse) {
+  TestHost host({.params = {{kParamThreadCount, 4}}});
+  host.PrintPage({129});
+  const TestHost::Rows whole = host.rows;
+  int32_t origin = 0;
+  for (const bool by_host : {true, false}) {
+    SCOPED_TRACE(by_host ? "refused by the host" : "failed in the module");
+    ASSERT_EQ(host.StartPage(), 0u);
+    ASSERT_EQ(host.Band(0, 33), 0u);
+    host.refuse = by_host;
+    if (!by_host) host.halftone.Answer("HTIF_DoHalftone", QXHR_ERR_MEMORY);
+    const uint32_t code = by_host ? QXHR_ERR_OUTPUT : QXHR_ERR_MEMORY;
+    EXPECT_EQ(host.Band(33, 66), code);
+    QXHR_GetErrDetails(host, &origin, nullptr, nullptr);
+    EXPECT_EQ(origin, by_host ? 0x00200000 : 0x00100000);
+    host.refuse = false;
+    host.halftone.Clear();
+    EXPECT_EQ(host.Band(33, 66), code) << "the lines are lost: no success";
+    EXPECT_EQ(QXHR_EndPage(host, 0), 0u);
+    host.PrintPage({65});
+    EXPECT_EQ(host.rows, whole);
+  }
+}
+
+TEST(PageEnd, GoesOnBehindTheStepThatFailed) {
+  TestHost host({.params = {{kParamThreadCount, 4}}});
+  for (const char* function : {"HTIF_RemaindNormal", "HTIF_EndPage"}) {
+    SCOPED_TRACE(function);
+    ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
+    ASSERT_EQ(host.Band(0, 129), 0u);
+    host.halftone.Answer(function, QXHR_ERR_MEMORY);
+    EXPECT_EQ(QXHR_EndPage(host, 1), uint32_t{QXHR_ERR_MEMORY});
+    EXPECT_EQ(QXHR_EndPage(host, 1), 0u);
+    host.halftone.Clear();
+  }
+}
+
+TEST(PageStart, CanBeRepeatedAfterAFailure) {
+  TestHost host({.params = {{kParamThreadCount, 4}}});
+  for (const char* function : {"HTIF_Initialize", "HTIF_StartPage", "HTIF_GetProcessLine"}) {
+    SCOPED_TRACE(function);
+    host.halftone.Answer(function, QXHR_ERR_RESOURCE);
+    EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_RESOURCE});
+    host.halftone.Clear();
+    host.PrintPage({129});
+    EXPECT_EQ(host.rows.size(), 129u);
+  }
+}
+
+TEST(Instance, CanBeDeletedInTheMiddleOfAPage) {
+  StandIn module("halftone");
+  {
+    TestHost host({.params = {{kParamThreadCount, 4}}});
+    ASSERT_EQ(host.StartPage(), 0u);
+    ASSERT_EQ(host.Band(0, 65), 0u);
+  }
+  EXPECT_EQ(std::ranges::count(module.Functions(), "HTIF_Terminate"), 4);
+}
+
+}  // namespace
+}  // namespace qxhr

@@ -1,0 +1,279 @@
+// How ordinary halftoning takes one band: buffers, the threads' shares, and their rows put together.
+#include <algorithm>
+
+#include "common/file_io.h"
+#include "core/api/api_trace.h"
+#include "core/output/failure.h"
+#include "core/output/plane_copier.h"
+#include "core/pipeline/halftone_stage_normal.h"
+#include "core/pipeline/output_groups.h"
+
+namespace qxhr {
+namespace {
+
+constexpr int64_t kFewestSharedRows = 16;  // below, threads cost more than they bring
+
+// A row of a plane that the host may have left out.
+uint8_t* LineOf(uint8_t* plane, int64_t line, int32_t pitch) {
+  return plane ? plane + line * pitch : nullptr;
+}
+
+}  // namespace
+
+Result HalftoneStageNormal::Halftone(const BandRecords& band) {
+  rows_.line_count = 0;
+  const QxhrRect& rect = band.areas[0].band_rect;
+  const QxhrRect& clip = band.areas[0].clip_rect;
+  const int64_t resolution = images_->images[0].image_res_y;
+  int64_t rows = rect.bottom - rect.top;
+  if (!ink_amounts_) rows = (rows * resolution_y_ + resolution - 1) / resolution;
+  if (Result r = SizeBuffers(rows)) return r;
+  ListConversionPlanes(band);
+
+  const KeptRows kept = FindKeptRows();
+  const LineShares shares({clip.bottom - clip.top, Percent(), process_rows_,
+                           rows < kFewestSharedRows ? 1 : thread_count_, kept.thread, kept.count});
+  const Result result = workers_.Run(static_cast<int>(shares.size()), [&](int i) {
+    return HalftoneShare(band, shares[static_cast<size_t>(i)], done_[static_cast<size_t>(i)]);
+  });
+  if (result) return LogFailure(trace_, result | kFromHalftone, "Halftone process error\n");
+  page_bottom_ = std::max(page_bottom_, rect.bottom);
+  PublishRows(std::span(done_).first(shares.size()));
+  return dumps_.WriteRows(rows_);
+}
+
+Result HalftoneStageNormal::Flush() {
+  rows_.line_count = 0;
+  const KeptRows kept = FindKeptRows();
+  if (kept.count == 0) return 0;
+  if (Result r = SizeBuffers(kept.count)) return r;
+
+  ConversionRows& done = done_[0];
+  for (size_t c = 0; c < Conversions().size(); ++c) {
+    void* instance = conversions_[c].instances[static_cast<size_t>(kept.thread)].handle;
+    done[c] = {};
+    if (Result r = Collect(c, 0, done[c],
+                           [&](HTIF_DO_OUTPUT& rows) { return module_->RemaindNormal(instance, &rows); }))
+      return r | kFromHalftone;
+  }
+  GatherGroups(0, done);
+  PublishRows(std::span(done_).first(1));
+  return dumps_.WriteRows(rows_);
+}
+
+// Only one module can keep rows: every share but the last ends with a whole group.
+HalftoneStageNormal::KeptRows HalftoneStageNormal::FindKeptRows() {
+  for (int32_t t = 0; t < thread_count_; ++t) {
+    uint32_t count = 0;
+    const Result r =
+        module_->GetUnprocessedLineNum(conversions_[0].instances[static_cast<size_t>(t)].handle, &count);
+    if (r == 0 && count > 0) return {t, static_cast<int32_t>(count)};
+  }
+  return {};
+}
+
+// Output rows for 100 image lines, cut to a whole number as the module takes it.
+int32_t HalftoneStageNormal::Percent() const {
+  if (ink_amounts_) return 100;
+  return static_cast<int32_t>(static_cast<double>(resolution_y_) / images_->images[0].image_res_y * 100.0);
+}
+
+// Zeroed buffers for a band that gives `rows` rows; they only ever grow.
+Result HalftoneStageNormal::SizeBuffers(int64_t rows) {
+  const auto fail = [&](const char* text) { return LogFailure(trace_, QXHR_ERR_MEMORY, text); };
+  rows = (rows + process_rows_ - 1) / process_rows_ * process_rows_;
+  if (rows > INT32_MAX) return fail("new fail(Alloc Halftone Buffer)\n");
+  band_rows_ = static_cast<int32_t>(rows);
+
+  const auto get_size = ink_amounts_ ? module_->GetInkBufferSize : module_->GetOutputBufferSize;
+  for (size_t c = 0; c < Conversions().size(); ++c) {
+    Conversion& conversion = conversions_[c];
+    const CONV_INFO& info = page_->conversions[c];
+    uint32_t size = 0;
+    if (Result r = get_size(conversion.instances[0].handle, &size, band_rows_, info.out_ink_num))
+      return LogFailure(trace_, r, "fail GetBufferSize()\n");
+    // The size for ink amounts has room behind each row.
+    conversion.row_bytes = ink_amounts_ ? images_->images[static_cast<size_t>(info.image_index)].image_size_x
+                                        : static_cast<int32_t>(size / rows / std::max(info.out_ink_num, 1));
+    conversion.rows.assign(size, 0);
+  }
+  const uint64_t group_bytes = static_cast<uint64_t>(rows) * conversions_[0].row_bytes * inks().size();
+  const uint64_t bytes = group_bytes * static_cast<uint64_t>(page_->group_count);
+  if (bytes > group_rows_.max_size()) return fail("new fail(nozzle split ht buf)\n");
+  group_rows_.assign(static_cast<size_t>(bytes), 0);
+  return 0;
+}
+
+// --- one share, on a worker thread
+
+Result HalftoneStageNormal::HalftoneShare(const BandRecords& band, const LineShare& share,
+                                          ConversionRows& done) {
+  const auto process = ink_amounts_ ? module_->DoConvertColor : module_->DoHalftone;
+  for (size_t c = 0; c < Conversions().size(); ++c) {
+    const CONV_INFO& conversion = page_->conversions[c];
+    const IMAGE_INFO& image = images_->images[static_cast<size_t>(conversion.image_index)];
+    HTIF_DO_PARAM lines = DescribeShare(band, conversion, share);
+    done[c] = {};
+    if (image.data_type == QXHR_DATA_HALFTONED) {
+      if (Result r = Collect(c, share.first_row, done[c],
+                             [&](HTIF_DO_OUTPUT& rows) { return CopyHalftoned(image, lines, c, rows); }))
+        return r;
+      continue;
+    }
+    // The module takes what it can in one call; it is through when a call gives no rows.
+    void* instance = conversions_[c].instances[static_cast<size_t>(share.thread)].handle;
+    for (int32_t before = -1; done[c].outputLineNum != before;) {
+      before = done[c].outputLineNum;
+      if (Result r = Collect(c, share.first_row, done[c],
+                             [&](HTIF_DO_OUTPUT& rows) { return process(instance, &lines, &rows); }))
+        return r;
+    }
+  }
+  GatherGroups(share.first_row, done);
+  return 0;
+}
+
+// Positions are lines on the paper: of the page, or in banner mode of all pages so far.
+HTIF_DO_PARAM HalftoneStageNormal::DescribeShare(const BandRecords& band, const CONV_INFO& conversion,
+                                                 const LineShare& share) {
+  HTIF_DO_PARAM lines{};
+  const BANDBMP_INFO2* bitmap = band.BitmapOf(conversion.image_index);
+  if (!bitmap) return lines;
+  const IMAGE_INFO& image = images_->images[static_cast<size_t>(conversion.image_index)];
+  const AREA_INFO& area = band.AreaOf(*bitmap);
+  const int32_t first = area.clip_rect.top + share.top;
+  const int64_t skipped = first - area.band_rect.top;  // lines of the band above the share
+
+  lines.inputChNum = image.data_ch_num;
+  lines.bpl = bitmap->bytes_for_next_line;
+  lines.h_data_size = lines.width = area.band_rect.right - area.band_rect.left;
+  lines.height = share.bottom - share.top;
+  lines.xOffset = area.band_rect.left;
+  lines.yOffset = page_top_ + first;
+  lines.yExpand = Percent();
+  lines.clipRect = {area.clip_rect.left, lines.yOffset, area.clip_rect.right, lines.yOffset + lines.height};
+
+  // The plane of object types: one of the image's channels, or an image of its own.
+  constexpr int32_t kObjectTypes = 3;
+  const auto set_intent = [&](uint8_t* plane, const BANDBMP_INFO2& source, const IMAGE_INFO& of) {
+    lines.intentData = LineOf(plane, skipped, source.bytes_for_next_line);
+    lines.intentBpl = static_cast<uint32_t>(source.bytes_for_next_line);
+    lines.intentPixelBytes = of.bytes_for_next_pixel;
+  };
+  for (int32_t c = 0; c < image.data_ch_num; ++c) {
+    lines.inputData[c] = LineOf(bitmap->pp_bits[c], skipped, lines.bpl);
+    if (image.p_data_ch_code[c] == kObjectTypes) set_intent(bitmap->pp_bits[c], *bitmap, image);
+  }
+  for (int32_t i = images_->count - 1; i >= 0; --i) {
+    const IMAGE_INFO& other = images_->images[static_cast<size_t>(i)];
+    const BANDBMP_INFO2* source = band.BitmapOf(i);
+    if (source && other.data_type == QXHR_DATA_MONO && other.p_data_ch_code[0] == kObjectTypes)
+      set_intent(source->pp_bits[0], *source, other);
+  }
+
+  lines.cccNum = static_cast<int32_t>(ccc_bitmaps_.size());
+  lines.cccSource = ccc_bitmaps_.data();
+  lines.switchSourceNum = static_cast<int32_t>(marked_bitmaps_.size());
+  lines.switchSource = marked_bitmaps_.data();
+  lines.ccc_yOffset = lines.switch_yOffset = page_top_ + area.band_rect.top;
+  return lines;
+}
+
+void HalftoneStageNormal::ListConversionPlanes(const BandRecords& band) {
+  const auto bitmap_of = [&](int32_t image) {
+    const BANDBMP_INFO2* bitmap = band.BitmapOf(image);
+    return bitmap ? *bitmap : BANDBMP_INFO2{};
+  };
+  ccc_bitmaps_.clear();
+  for (const CCC& channel : page_->ccc) ccc_bitmaps_.push_back(bitmap_of(channel.image_index));
+  marked_bitmaps_.clear();
+  for (const int32_t image : page_->marked_images.list()) marked_bitmaps_.push_back(bitmap_of(image));
+}
+
+// Lines that the host halftoned itself, at the rows' resolution.
+Result HalftoneStageNormal::CopyHalftoned(const IMAGE_INFO& image, const HTIF_DO_PARAM& share,
+                                          size_t conversion, HTIF_DO_OUTPUT& rows) const {
+  const CodeList& codes = page_->conversion_codes[conversion];
+  PlaneRange range;
+  range.source = {share.inputData, static_cast<size_t>(share.inputChNum)};
+  range.source_inks = {image.p_data_ch_code, static_cast<size_t>(image.data_ch_num)};
+  range.source_offset = share.xOffset;
+  range.source_pitch = share.bpl;
+  range.destination = rows.outputData;
+  range.inks = codes.list();
+  range.pitch = conversions_[conversion].row_bytes;
+  range.plane_stride = range.pitch * band_rows_;
+  range.rect = {share.clipRect.left, 0, share.clipRect.right, share.height};
+  if (Result r = PlaneRangeCopier(bits_).Copy(range)) return r;
+
+  rows.outputLineNum = share.height;
+  rows.outputHeadNum = 1;
+  rows.outputLineSize = codes.count * range.pitch;
+  rows.vPos = share.yOffset;
+  rows.inkNum = codes.count;
+  std::copy(codes.codes.begin(), codes.codes.end(), rows.inkCode);
+  rows.inkOffset = range.plane_stride;
+  return 0;
+}
+
+// One call for more rows of a conversion, added to those that are done.
+template <class Call>
+Result HalftoneStageNormal::Collect(size_t conversion, int32_t first_row, HTIF_DO_OUTPUT& done, Call&& call) {
+  const int32_t row_bytes = conversions_[conversion].row_bytes;
+  const int32_t next_row = first_row + done.outputLineNum;
+  HTIF_DO_OUTPUT rows{};
+  rows.outputData = conversions_[conversion].rows.data() + int64_t{next_row} * row_bytes;
+  rows.bufferHeight = band_rows_;
+  if (Result r = call(rows)) return r;
+  if (rows.outputLineNum <= 0) return 0;
+  if (rows.inkNum <= 0) return LogFailure(trace_, QXHR_ERR_INTERNAL, "Internal Error: output ink num = 0\n");
+  if (rows.inkNum > kMaxCodes || rows.outputLineSize != rows.inkNum * row_bytes ||
+      rows.outputLineNum > band_rows_ - next_row)
+    return QXHR_ERR_INTERNAL;
+  if (done.outputLineNum == 0) {
+    done = rows;
+  } else {
+    done.outputLineNum += rows.outputLineNum;
+  }
+  return 0;
+}
+
+// --- the shares' rows together
+
+void HalftoneStageNormal::GatherGroups(int32_t first_row, const ConversionRows& done) {
+  const int64_t plane_bytes = int64_t{band_rows_} * conversions_[0].row_bytes;
+  const int64_t group_bytes = plane_bytes * static_cast<int64_t>(inks().size());
+  uint8_t* rows = group_rows_.data() + int64_t{first_row} * conversions_[0].row_bytes;
+  const int32_t last = page_->group_count - 1;  // the records name the groups from the last one on
+  for (int32_t group = 0; group <= last; ++group)
+    GatherGroup(*page_, static_cast<size_t>(group), done, {rows + (last - group) * group_bytes, plane_bytes});
+}
+
+void HalftoneStageNormal::PublishRows(std::span<const ConversionRows> shares) {
+  const auto first =
+      std::ranges::find_if(shares, [](const ConversionRows& s) { return s[0].outputLineNum > 0; });
+  if (first == shares.end()) return;
+  rows_.first_line = (*first)[0].vPos;
+  for (const ConversionRows& share : shares) rows_.line_count += share[0].outputLineNum;
+
+  const auto publish = [&](HTIF_DO_OUTPUT& record, uint8_t* data) {
+    record.outputData = data;
+    record.outputLineNum = rows_.line_count;
+    record.vPos = rows_.first_line;
+  };
+  BandGroupEntry& entry = rows_.entries[0];
+  for (size_t c = 0; c < entry.conversions.size(); ++c) {
+    entry.conversions[c] = (*first)[c];
+    publish(entry.conversions[c], conversions_[c].rows.data());
+  }
+  const size_t group_bytes = group_rows_.size() / entry.groups.size();
+  for (size_t j = 0; j < entry.groups.size(); ++j) {
+    HTIF_DO_OUTPUT& record = entry.groups[j] = (*first)[0];
+    publish(record, group_rows_.data() + j * group_bytes);
+    record.inkNum = static_cast<int32_t>(inks().size());
+    record.outputLineSize = record.inkNum * conversions_[0].row_bytes;
+    std::copy(inks().begin(), inks().end(), record.inkCode);
+  }
+}
+
+}  // namespace qxhr

@@ -1,0 +1,20 @@
+// The page's images as the halftone module sees them: always 8 bits a sample. The host's 16-bit samples are
+// reduced band by band (core/pipeline/sample_reducer.h).
+#pragma once
+
+#include <array>
+
+#include "core/api/page_description.h"
+
+namespace qxhr {
+
+struct PageImages {
+  PageImages() = default;
+  explicit PageImages(const HSCtrl& page);  // borrows the page's channel codes
+
+  int32_t count = 0;
+  std::array<IMAGE_INFO, kMaxImages> images{};
+  std::array<bool, kMaxImages> is_16_bit{};
+};
+
+}  // namespace qxhr

@@ -1,0 +1,89 @@
+#include "core/pipeline/sample_reducer.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+namespace qxhr {
+namespace {
+
+constexpr uint32_t kSeed = 111;
+constexpr size_t kLanes = 8;  // independent generators, so that one step need not wait for the one before
+
+// Any number of steps of the noise generator at once: s * factor + offset, modulo 2^32.
+struct Steps {
+  uint32_t factor = 1;
+  uint32_t offset = 0;
+  uint32_t operator()(uint32_t state) const { return state * factor + offset; }
+};
+
+constexpr Steps StepsOf(uint64_t count) {
+  Steps all;
+  for (Steps power{48828125, 1}; count > 0; count >>= 1) {
+    if (count & 1) all = {all.factor * power.factor, all.offset * power.factor + power.offset};
+    power = {power.factor * power.factor, power.offset * power.factor + power.offset};
+  }
+  return all;
+}
+
+// One byte a pixel: the generator's highest ones.
+void FillNoise(uint32_t state, std::span<uint8_t> noise) {
+  constexpr Steps kAllLanes = StepsOf(kLanes);
+  std::array<uint32_t, kLanes> lanes;
+  for (size_t i = 0; i < kLanes; ++i) lanes[i] = StepsOf(i)(state);
+  for (size_t x = 0; x < noise.size(); x += kLanes) {
+    for (size_t i = 0; i < kLanes; ++i) {
+      noise[x + i] = static_cast<uint8_t>(lanes[i] >> 24);
+      lanes[i] = kAllLanes(lanes[i]);
+    }
+  }
+}
+
+void ReduceChannel(const uint8_t* from, int32_t from_step, uint8_t* to, int32_t to_step, int32_t width,
+                   const uint8_t* noise) {
+  for (int32_t x = 0; x < width; ++x, from += from_step, to += to_step) {
+    const uint32_t sample = from[0] | from[1] << 8;
+    *to = static_cast<uint8_t>((sample + noise[x] - (sample >> 8)) >> 8);
+  }
+}
+
+}  // namespace
+
+void SampleReducer::StartPage() { state_ = kSeed; }
+
+Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const QxhrRect& band,
+                             int32_t next_line, BANDBMP_INFO2& bitmap, Workers& workers, int32_t threads) {
+  const int32_t width = band.right - band.left, height = band.bottom - band.top;
+  const int32_t channels = image.data_ch_num;
+  const uint64_t page_width = static_cast<uint64_t>(image.image_size_x);
+  const size_t pitch = static_cast<size_t>(width) * static_cast<size_t>(channels);
+  const size_t noise_size = (static_cast<size_t>(width) + kLanes - 1) / kLanes * kLanes;
+  samples_.assign(pitch * static_cast<size_t>(height), 0);
+  noise_.resize(noise_size * static_cast<size_t>(threads));
+
+  if (next_line < band.top)
+    state_ = StepsOf(static_cast<uint64_t>(band.top - next_line) * page_width)(state_);
+  const Result result = workers.Run(threads, [&](int thread) -> Result {
+    const std::span<uint8_t> noise =
+        std::span(noise_).subspan(noise_size * static_cast<size_t>(thread), noise_size);
+    const int32_t end = static_cast<int32_t>(int64_t{height} * (thread + 1) / threads);
+    for (int32_t row = static_cast<int32_t>(int64_t{height} * thread / threads); row < end; ++row) {
+      FillNoise(StepsOf(static_cast<uint64_t>(row) * page_width + static_cast<uint64_t>(band.left))(state_),
+                noise);
+      for (int32_t c = 0; c < channels; ++c)
+        if (bitmap.pp_bits[c])
+          ReduceChannel(bitmap.pp_bits[c] + int64_t{row} * bitmap.bytes_for_next_line, sample_step,
+                        samples_.data() + static_cast<size_t>(row) * pitch + c, channels, width,
+                        noise.data());
+    }
+    return 0;
+  });
+  state_ = StepsOf(static_cast<uint64_t>(height) * page_width)(state_);
+
+  for (int32_t c = 0; c < channels; ++c)
+    if (bitmap.pp_bits[c]) bitmap.pp_bits[c] = samples_.data() + c;
+  bitmap.bytes_for_next_line = static_cast<int32_t>(pitch);
+  return result;
+}
+
+}  // namespace qxhr

@@ -1,0 +1,295 @@
+#include "halftone/engine/colour_setup.h"
+
+#include <algorithm>
+
+#include "halftone/engine/colour_adjust.h"
+#include "halftone/engine/duty.h"
+#include "halftone/engine/error.h"
+#include "halftone/engine/grid.h"
+#include "halftone/engine/shared_tables.h"
+
+namespace qxhr {
+
+namespace {
+
+enum ColorSetupError : int32_t {
+  kBadDuty = 710010,
+  kBadDutyFactor = 710011,
+  kSepLutFailed = 710032,
+  kGreyLutFailed = 710033,
+  kNoDoubleGammaAt0 = 720001,
+  kNoDoubleGammaAt255 = 720002,
+  kOtherDimensions = 720003,
+  kNoDotModel = 810001,
+  kOtherGridSize = 1010004,
+};
+
+constexpr int32_t kBlankInk = 10;   // the ink code that white printing treats on its own
+constexpr int32_t kFullInk = 8160;  // levels x 32
+constexpr int32_t kGreyLutKind = 17;
+
+// ---- Double gamma
+
+// Amount (65280 = full) of an ink level x / 32; the gamma runs from `at_0` in the lights to `at_255`.
+int64_t DoubleGammaCurve(const DoubleGamma& gamma, int64_t x) {
+  const int64_t rest = kFullInk - x;
+  return x * kFullAmount /
+         ((gamma.at_0 - gamma.at_255) * rest / 100 * rest / kFullInk +
+          int64_t{gamma.at_255} * kFullInk / 100);
+}
+
+InkCurves BuildInkCurves(const DoubleGamma& gamma) {
+  if (gamma.at_0 < 1) Refuse(kNoDoubleGammaAt0);
+  if (gamma.at_255 < 1) Refuse(kNoDoubleGammaAt255);
+  InkCurves curves;
+  for (int32_t i = 0; i < 256; ++i)
+    curves.gradation[i] = static_cast<int32_t>(DoubleGammaCurve(gamma, 32 * i));
+  const int64_t full = DoubleGammaCurve(gamma, kFullInk);
+  int32_t x = 0;
+  for (int32_t k = 0; k < 256; ++k) {
+    while (DoubleGammaCurve(gamma, x) < std::min<int64_t>(k * 256, full)) ++x;
+    curves.inverse[k] = x;
+  }
+  curves.inverse[256] = curves.inverse[255];
+  return curves;
+}
+
+// ---- Loading a table
+
+// Which inks of a table reach the paper, by the white-print output type.
+class BlankRule {
+ public:
+  BlankRule(int32_t output_type, const std::vector<int32_t>& codes)
+      : clears_(output_type == 1 || output_type == 2),
+        alone_(output_type == 4 || output_type == 5),
+        top_(output_type == 3 || output_type == 5) {
+    const auto found = std::find(codes.begin(), codes.end(), kBlankInk);
+    if (found != codes.end()) ink_ = static_cast<int>(found - codes.begin());
+  }
+  bool Keeps(size_t ink) const { return static_cast<int>(ink) == ink_ ? !clears_ : !alone_; }
+  bool top() const { return top_; }
+  int ink() const { return ink_; }
+
+ private:
+  bool clears_, alone_, top_;
+  int ink_ = -1;
+};
+
+template <class Sample>
+class TableBuilder {
+ public:
+  TableBuilder(const EngineJob& job, const ColorLutRecord& record, bool adjust, int32_t dimensions,
+               int32_t grid_size)
+      : job_(job),
+        record_(record),
+        codes_(job.ink_set.plane_list),
+        blank_(job.params.w_print_output, codes_),
+        monochrome_(job.halftone.output_type == 0),
+        adjust_(adjust),
+        dimensions_(dimensions),
+        grid_size_(grid_size) {}
+
+  std::shared_ptr<const SharedSepLut> Build() {
+    auto table = std::make_shared<SharedSepLut>();
+    table->double_gamma = monochrome_ ? record_.mono_gamma : record_.colour_gamma;
+    if (record_.format == 1) {
+      curves_ = BuildInkCurves(table->double_gamma);
+    } else if (sizeof(Sample) == 1 || table->double_gamma != DoubleGamma{100, 100}) {
+      Refuse(kSepLutFailed);  // 16-bit tables hold amounts already
+    }
+    monochrome_ ? LoadCurve() : LoadGrid();
+    std::optional<DirectLutWork> direct;
+    if (!monochrome_) direct = LoadDirect();
+    if (work_.dimensions != dimensions_) Refuse(kOtherDimensions);
+
+    DirectLutWork* const grey_axis = direct ? &*direct : nullptr;
+    AdjustLutWork(job_, adjust_, work_, grey_axis);
+    ApplyDutyFactor(job_, work_, grey_axis);
+
+    table->positions = NodePositions();
+    table->nodes =
+        RegridLut(work_, grey_axis, curves_, BuildAxisCoordTable<Sample>(work_.positions), table->positions);
+    table->lut.node_table = table->nodes.data();
+    table->lut.axis_map = BuildAxisCoordTableFine<Sample>(table->positions);
+    table->lut.gradation = curves_.gradation;
+    table->lut.inverse_gradation = curves_.inverse;
+    return table;
+  }
+
+ private:
+  // A value of the resource as this table holds it.
+  Sample Value(const ByteReader& data, uint64_t index) const {
+    if (record_.format == 2) return static_cast<Sample>(data.U16(2 * index));
+    const uint8_t value = data.U8(index);
+    if constexpr (sizeof(Sample) == 1) return value;
+    return Amount(value);
+  }
+  uint16_t Amount(int32_t level) const {
+    return static_cast<uint16_t>(std::min(static_cast<uint32_t>(curves_.gradation[level]), kFullAmount));
+  }
+
+  // Positions of a resource's axis in this table's units; `from_bytes` when the axis holds 8-bit values.
+  std::vector<int32_t> Axis(std::vector<int32_t> values, bool from_bytes) const {
+    if (from_bytes)
+      for (int32_t& value : values) value *= Width<Sample>::kStep;
+    return values;
+  }
+
+  void StartWork(const LutTable& part, int32_t dimensions) {
+    if (record_.gamma < 50 || record_.gamma > 300 || part.nodes < 2 || part.nodes > kMaxGridNodes)
+      Refuse(kSepLutFailed);
+    work_.positions = Axis(part.axis, record_.format == 1);
+    work_.dimensions = dimensions;
+    work_.ink_codes = codes_;
+    work_.gamma = record_.gamma;
+    size_t nodes = 1;
+    for (int32_t i = 0; i < dimensions; ++i) nodes *= static_cast<size_t>(part.nodes);
+    work_.nodes.resize(nodes * codes_.size());
+  }
+
+  void LoadGrid() {
+    if (!record_.grid || codes_.empty() || record_.grid->ink_codes != codes_) Refuse(kSepLutFailed);
+    const LutTable& grid = *record_.grid;
+    StartWork(grid, grid.inputs);
+    work_.top_blank = blank_.top();
+    work_.blank_ink = blank_.ink();
+    const size_t inks = codes_.size(), stride = static_cast<size_t>(grid.stride);
+    for (size_t node = 0; node < work_.nodes.size() / inks; ++node)
+      for (size_t i = 0; i < inks; ++i)
+        if (blank_.Keeps(i)) work_.nodes[node * inks + i] = Value(grid.data, node * stride + i);
+  }
+
+  // One black ink: its curve stands on the grey axis of an otherwise empty RGB table.
+  void LoadCurve() {
+    if (!record_.curve || record_.curve->stride != 1 || codes_ != std::vector<int32_t>{0})
+      Refuse(kSepLutFailed);
+    const LutTable& curve = *record_.curve;
+    StartWork(curve, 3);
+    const auto n = static_cast<size_t>(curve.nodes);
+    for (size_t i = 0; i < n; ++i) work_.nodes[i * (n * n + n + 1)] = Value(curve.data, i * curve.stride);
+  }
+
+  // Nothing when the resource has no such table or the job's colour adjustments rule it out.
+  std::optional<DirectLutWork> LoadDirect() const {
+    const OZR_CPR_COLOR_ADJ& adjust = job_.color_adj;
+    if (!record_.direct || job_.halftone.intent_type == 4 || adjust.r_strength != 0 ||
+        adjust.g_strength != 0 || adjust.b_strength != 0)
+      return std::nullopt;
+    const DirectTable& source = *record_.direct;
+    if (source.ink_codes != codes_ || source.inputs != 1 || source.rows < 2 || source.rows > 64 ||
+        (source.value_max != kFullAmount && source.value_max != 255) || source.gamma < 50 ||
+        source.gamma > 300)
+      Refuse(kSepLutFailed);
+    DirectLutWork direct;
+    direct.positions = Axis(source.axis, true);
+    direct.gamma = source.gamma;
+    for (int32_t row = 0; row < source.rows; ++row)
+      for (size_t i = 0; i < codes_.size(); ++i) {
+        int32_t value = source.data.U16(2 * (static_cast<uint64_t>(row) * source.stride + i));
+        if (record_.format == 1) {
+          if (value > 255) Refuse(kSepLutFailed);
+          if (sizeof(Sample) == 2) value = Amount(value);
+        }
+        direct.rows.push_back(blank_.Keeps(i) ? value : 0);
+      }
+    return direct;
+  }
+
+  // Where the kernels' nodes lie: as the resource lists them, else the engine's own.
+  std::vector<int32_t> NodePositions() const {
+    const std::vector<int32_t>& listed = record_.node_positions;
+    if (listed.empty()) return InitGridAxisTable(dimensions_, grid_size_, Width<Sample>::kStep);
+    if (listed.size() != static_cast<size_t>(grid_size_)) Refuse(kOtherGridSize);
+    const std::vector<int32_t> positions = Axis(listed, record_.format == 1);
+    // 8-bit lists may repeat a position; 16-bit ones leave at least one input between two nodes.
+    const int32_t least_step = record_.format == 1 ? 0 : 256;
+    bool good = positions.front() == 0 && positions.back() == Width<Sample>::kTop;
+    for (size_t i = 1; i < positions.size(); ++i)
+      good &= positions[i] >= 0 && positions[i] <= Width<Sample>::kTop &&
+              positions[i] - positions[i - 1] >= least_step;
+    if (!good) Refuse(kSepLutFailed);
+    return positions;
+  }
+
+  const EngineJob& job_;
+  const ColorLutRecord& record_;
+  const std::vector<int32_t>& codes_;
+  BlankRule blank_;
+  bool monochrome_, adjust_;
+  int32_t dimensions_, grid_size_;
+  InkCurves curves_;
+  LutWorkTable<Sample> work_;
+};
+
+std::shared_ptr<const SharedSepLut> BuildSepLut(const EngineJob& job, const ColorLutRecord& record,
+                                                bool adjust, int32_t dimensions, int32_t grid_size) {
+  static SharedTables<SharedSepLut> tables;
+  TableKey key;
+  for (const int32_t value :
+       {dimensions, grid_size, int32_t{adjust}, job.halftone.output_type, job.halftone.intent_type})
+    key.Add(value);
+  key.Add(job.setting.InkElement).Add(job.params.w_print_output).Add(job.color_adj).Add(job.option_duty);
+  key.AddAll(std::span(job.ink_set.plane_list)).AddAll(std::span(record.node_positions));
+  return tables.Get(std::move(key), record.container.Bytes(0, record.container.size()), [&] {
+    return job.setting.InkElement == 1
+               ? TableBuilder<uint8_t>(job, record, adjust, dimensions, grid_size).Build()
+               : TableBuilder<uint16_t>(job, record, adjust, dimensions, grid_size).Build();
+  });
+}
+
+GreyLut BuildGreyLut(const EngineJob& job, const ColorLutRecord& record, bool adjust) {
+  if (!record.mono_tone) Refuse(kGreyLutFailed);
+  const MonoToneTable& source = *record.mono_tone;
+  if (!record.node_positions.empty() && record.node_positions.size() != kLevels) Refuse(kOtherGridSize);
+  if (source.ink_codes != job.ink_set.plane_list || source.value_max != kFullAmount || source.rows != kLevels)
+    Refuse(kGreyLutFailed);
+  GreyLut table;
+  table.inks = source.ink_codes.size();
+  for (uint64_t row = 0; row < kLevels; ++row)
+    for (uint64_t ink = 0; ink < table.inks; ++ink)
+      table.rows.push_back(source.data.U16(2 * (row * source.stride + ink)));
+  if (adjust) AdjustMonoPhoto(job, source, table);
+  return table;
+}
+
+// True when the duty values are percentages per ink.
+bool CheckDutyTables(const EngineJob& job) {
+  const DutyValues& duty = job.params.multi_duty;
+  if (std::all_of(duty.begin(), duty.begin() + job.ink_set.ink_list.size(),
+                  [](int32_t value) { return value >= 0 && value <= 4096; }))
+    return true;
+  switch (CheckDutyFactorMode(duty)) {
+    case DutyForm::kFactor:
+      return false;
+    case DutyForm::kBadFactor:
+      Refuse(kBadDutyFactor);
+    default:
+      Refuse(kBadDuty);
+  }
+}
+
+}  // namespace
+
+OzrResourceSet BuildResourceSet(const EngineJob& job, const HalftoneContext& context, int32_t lut_kind,
+                                int32_t grid_size) {
+  const bool duty_per_ink = CheckDutyTables(job);
+  const bool adjust = context.correction_flags.empty() || context.correction_flags[0].adjust == 1;
+  const ColorLutRecord& record = *context.luts.at(0);
+  OzrResourceSet set;
+  set.job_gamma = context.selection.double_gamma;
+  if (set.job_gamma.at_0 == 0 || set.job_gamma.at_255 == 0) Refuse(kSepLutFailed);
+  if (lut_kind == kGreyLutKind) {
+    set.grey = BuildGreyLut(job, record, adjust);
+  } else if (lut_kind != 0) {
+    set.colors = BuildSepLut(job, record, adjust, lut_kind, grid_size);
+    set.lut = set.colors->lut;
+  }
+  set.dither = BuildDitherSet(job, *context.screens.at(0));
+  if (context.dot_models.empty()) Refuse(kNoDotModel);
+  set.levels = BuildDotLevelSet(job, context, *context.dot_models[0], record, duty_per_ink);
+  if (!context.black_dot_models.empty())
+    set.black_levels = BuildDotLevelSet(job, context, *context.black_dot_models[0], record, duty_per_ink);
+  return set;
+}
+
+}  // namespace qxhr

@@ -1,0 +1,214 @@
+#include "halftone/engine/colour_setup.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "halftone/engine/ink_sets.h"
+#include "halftone/engine/planes.h"
+
+namespace qxhr {
+namespace {
+
+// A job of one ink set with hand-made tables: 3 nodes per axis, every ink of a node = its first input.
+struct Job {
+  EngineJob job;
+  ColorLutRecord record;
+  std::vector<uint8_t> nodes, curve, screen, amounts, phases;
+  int32_t kind = 3, grid_size = 64;
+
+  explicit Job(int32_t output_type) {
+    job.image.input_type = kInputRgb;
+    job.halftone.output_type = output_type;
+    job.halftone.bit_per_color = 1;
+    job.ink_set = *OZR_LookupInkSet(output_type, 1, 0);
+    const auto inks = static_cast<int32_t>(job.ink_set.plane_list.size());
+    for (int node = 0; node < 27; ++node) nodes.insert(nodes.end(), inks, std::array{0, 128, 255}[node / 9]);
+    curve = {255, 100, 0};
+    record.format = 1;
+    record.gamma = 180;
+    record.colour_gamma = record.mono_gamma = {100, 100};
+    record.grid = {3, inks, 3, job.ink_set.plane_list, {0, 128, 255}, {}};
+    record.curve = {1, 1, 3, {}, {0, 128, 255}, {}};
+    for (int i = 0; i < 16; ++i) screen.insert(screen.end(), {0, static_cast<uint8_t>(i % 4 * 4)});
+    for (int level = 0; level < 256; ++level)
+      amounts.insert(amounts.end(), {static_cast<uint8_t>(level * 16), static_cast<uint8_t>(level / 16)});
+    for (int slot = 0; slot < 32; ++slot) phases.insert(phases.end(), {0, 1, 0, 0, 1, 0});
+  }
+
+  OzrResourceSet Build() {
+    record.grid->data = ByteReader(nodes);
+    record.curve->data = ByteReader(curve);
+    record.container = ByteReader(nodes);
+    HalftoneContext context;
+    context.selection.double_gamma = {100, 100};
+    context.luts = {std::make_shared<const ColorLutRecord>(record)};
+    DotModelSet model;
+    for (const int32_t code : job.ink_set.ink_list) {
+      DotModelInk ink;
+      ink.ink_code = code;
+      ink.level_count = 256;
+      ink.full_amount = 4080;
+      ink.amount_stride = 2;
+      ink.size_weight = {1};
+      ink.double_gamma = {100, 100};
+      ink.amounts = ByteReader(amounts);
+      model.inks.push_back(ink);
+    }
+    context.dot_models = {std::make_shared<const DotModelSet>(model)};
+    ThresholdScreen tile;
+    tile.width = tile.height = 4;
+    tile.data = ByteReader(screen);
+    ScreenSet screens;
+    screens.screens.fill(std::make_shared<const ThresholdScreen>(tile));
+    screens.phases = PhaseTable(ByteReader(phases), 32);
+    context.screens = {std::make_shared<const ScreenSet>(screens)};
+    return BuildResourceSet(job, context, kind, grid_size);
+  }
+};
+
+// Ink `ink` of the kernels' node (i, i, i) of a table with 8-bit planes.
+int GreyNode(const OzrResourceSet& set, size_t inks, size_t i, size_t ink) {
+  constexpr int shift[] = {0, 16, 8, 24};
+  const size_t node = i * (64 * 64 + 64 + 1);
+  return static_cast<int>(set.lut.node_table[node * ((inks + 3) / 4) + ink / 4] >> shift[ink % 4] & 255);
+}
+
+TEST(ColourSetup, OneInkTakesItsCurveFromTheGreyAxis) {
+  const OzrResourceSet set = Job(0).Build();
+  EXPECT_EQ(GreyNode(set, 1, 0, 0), 255);
+  EXPECT_EQ(GreyNode(set, 1, 63, 0), 0);
+  EXPECT_EQ(GreyNode(set, 1, 31, 0), 95);  // position 134
+}
+
+TEST(ColourSetup, WhitePrintChoosesTheInks) {
+  // Set 12 has the blank ink, code 10, as its last plane; -1 leaves it out only at the paper's white.
+  struct Case {
+    int32_t output_type;
+    std::array<int, 2> colour, blank;  // at nodes 62 and 63, where the table says 253 and 255
+  };
+  for (const Case& c :
+       {Case{0, {253, 255}, {253, 255}}, Case{1, {253, 255}, {0, 0}}, Case{3, {253, 255}, {253, 0}},
+        Case{4, {0, 0}, {253, 255}}, Case{5, {0, 0}, {253, 0}}}) {
+    SCOPED_TRACE(c.output_type);
+    Job job(12);
+    job.job.params.w_print_output = c.output_type;
+    const OzrResourceSet set = job.Build();
+    for (size_t i = 0; i < 2; ++i) {
+      EXPECT_EQ(GreyNode(set, 7, 62 + i, 0), c.colour[i]);
+      EXPECT_EQ(GreyNode(set, 7, 62 + i, 6), c.blank[i]);
+    }
+  }
+}
+
+TEST(ColourSetup, FullInkStaysFullAtEveryDoubleGamma) {
+  struct Case {
+    DoubleGamma gamma;
+    int full;  // below 100, an ink reaches its full amount before its last level
+  };
+  for (const Case& c :
+       {Case{{100, 100}, 255}, Case{{300, 100}, 255}, Case{{50, 300}, 255}, Case{{99, 99}, 252}}) {
+    SCOPED_TRACE(std::to_string(c.gamma.at_0) + " " + std::to_string(c.gamma.at_255));
+    Job job(1);
+    job.record.colour_gamma = c.gamma;
+    const OzrResourceSet set = job.Build();
+    EXPECT_NEAR(GreyNode(set, 4, 63, 0), c.full, 1);
+    EXPECT_TRUE(std::is_sorted(set.lut.gradation.begin(), set.lut.gradation.end()));
+    EXPECT_TRUE(std::is_sorted(set.lut.inverse_gradation.begin(), set.lut.inverse_gradation.end()));
+  }
+}
+
+TEST(ColourSetup, SixteenBitPlanesHoldTheSameColours) {
+  Job narrow(1), wide(1);
+  wide.job.setting.InkElement = 2;
+  const OzrResourceSet bytes = narrow.Build(), words = wide.Build();
+  for (size_t i = 0; i < 64; ++i) {
+    const uint32_t ink = words.lut.node_table[i * (64 * 64 + 64 + 1) * 2] & 0xFFFF;
+    EXPECT_NEAR(GreyNode(bytes, 4, i, 0), ink / 256.0, 1) << i;
+  }
+  EXPECT_EQ(words.lut.axis_map[255], 63 << 16);
+}
+
+TEST(ColourSetup, RefusesTablesThatTheKernelsWouldLeave) {
+  struct Case {
+    const char* name;
+    std::function<void(Job&)> damage;
+  };
+  const auto list = [](Job& job, size_t at, int32_t value) {
+    for (int i = 0; i < 64; ++i) job.record.node_positions.push_back(i * 255 / 63);
+    job.record.node_positions[at] = value;
+  };
+  EXPECT_NO_THROW(({
+    Job good(1);
+    list(good, 0, 0);
+    good.Build();
+  }));
+  for (const Case& c : {
+           Case{"nodes end early", [](Job& j) { j.nodes.pop_back(); }},
+           Case{"list starts late", [&](Job& j) { list(j, 0, 1); }},
+           Case{"list falls", [&](Job& j) { list(j, 30, 5); }},
+           Case{"list ends early", [&](Job& j) { list(j, 63, 254); }},
+           Case{"list passes the end", [&](Job& j) { list(j, 62, 256); }},
+           Case{"short list",
+                [&](Job& j) {
+                  j.record.node_positions = {0, 255};
+                }},
+           Case{"other inks", [](Job& j) { j.record.grid->ink_codes[0] = 5; }},
+           Case{"no double gamma", [](Job& j) { j.record.colour_gamma.at_255 = 0; }},
+           Case{"CMYK input", [](Job& j) { j.kind = 4, j.grid_size = 32; }},
+           Case{"duty above four times", [](Job& j) { j.job.params.multi_duty[0] = 4097; }},
+       }) {
+    SCOPED_TRACE(c.name);
+    Job job(1);
+    c.damage(job);
+    EXPECT_THROW(job.Build(), BadResource);
+  }
+}
+
+TEST(ColourSetup, EqualJobsShareTheirTable) {
+  Job one(1), same(1), other(1);
+  other.job.color_adj.contrast = 10;
+  const OzrResourceSet set = one.Build();
+  EXPECT_EQ(same.Build().colors, set.colors);
+  EXPECT_NE(other.Build().colors, set.colors);
+}
+
+TEST(ColourSetup, GreyJobsPrintTheInksOfTheMonoToneTable) {
+  Job job(1);
+  job.kind = 17, job.grid_size = 256;
+  job.job.mtnd_adj.mono_gamma = 220;
+  std::vector<uint8_t> rows;
+  for (int level = 0; level < 256; ++level)
+    for (int ink = 0; ink < 4; ++ink)
+      rows.insert(rows.end(), {0, static_cast<uint8_t>(ink == 0 ? level : 0)});
+  MonoToneTable table;
+  table.stride = 4;
+  table.rows = 256;
+  table.gamma = 220;
+  table.value_max = 65280;
+  table.ink_codes = job.job.ink_set.plane_list;
+  table.data = ByteReader(rows);
+  job.record.mono_tone = table;
+  const OzrResourceSet set = job.Build();
+  EXPECT_EQ(set.grey->rows[200 * 4], 200 * 256);
+
+  // A grey line of level 128 is read from plane 0 for every ink.
+  job.job.halftone.ht_type = 3;
+  HalftonePlanes planes(job.job, ConverterKind::kGrey, 16, 1);
+  InkPlaneBuffer buffer;
+  ASSERT_TRUE(OZR_CreatePlaneBuffer({.plane_count = 4, .width = 16}, &buffer));
+  std::fill_n(GetPlaneRow8(&buffer, 0, 0), 16, uint8_t{128});
+  buffer.span_end = 16;
+  planes.Bind(job.job, set, buffer.row_length);
+  std::array<std::array<uint8_t, 2>, 4> dots{};
+  uint8_t* const output[] = {dots[0].data(), dots[1].data(), dots[2].data(), dots[3].data()};
+  ASSERT_TRUE(planes.HalftoneLines(buffer, output, 1, 0));
+  EXPECT_EQ(dots[0], (std::array<uint8_t, 2>{0xCC, 0xCC}));  // thresholds 0, 1024, 2048, 3072 against 2048
+  EXPECT_EQ(dots[1], (std::array<uint8_t, 2>{}));
+
+  job.record.mono_tone->rows = 255;
+  EXPECT_THROW(job.Build(), BadResource);
+}
+
+}  // namespace
+}  // namespace qxhr

@@ -1,0 +1,131 @@
+// The halftone engine's face: an instance is created from the job's records, takes extra values, starts its
+// job once and then serves pages and bands. The halftone module is its only caller. One instance belongs to
+// one thread at a time; instances run side by side. Every operation answers 0 or a decimal code.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "halftone/engine/pool.h"
+#include "halftone/engine/records.h"
+#include "halftone/kernels/converter.h"
+
+namespace qxhr {
+
+enum EngineMode : int32_t { kModeHalftone = 1, kModeSlut = 2, kModePlaneTables = 4 };
+
+// Services of the host. A resource stays valid until it is released.
+struct OZR_CPR_HOST_FUNC {
+  PoolAllocFunc allocate = nullptr;  // zero-filled memory
+  PoolReleaseFunc release = nullptr;
+  const uint8_t* (*get_resource)(void* user, uint32_t* size, int32_t id, int32_t kind) = nullptr;
+  void (*release_resource)(void* user, const uint8_t* data) = nullptr;
+  void* user = nullptr;
+};
+
+// Everything a job's tables and kernels are chosen and built from.
+struct EngineJob {
+  OZR_CPR_IMAGE image;
+  OZR_CPR_HALFTONE halftone;
+  OZR_CPR_COLOR_ADJ color_adj;
+  OZR_CPR_MTND_ADJ mtnd_adj;
+  DutyValues option_duty = FullDuty();  // as created; OzrJobParams holds what SetValue made of it
+  std::vector<uint8_t> printer_id;      // the option's blocks, empty when not given
+  std::vector<uint8_t> calib_table;
+  std::vector<uint8_t> user_spec_color;
+  OzrJobParams params;
+  OZR_CPR_JOB_SETTING setting;
+  InkSetDefinition ink_set;
+  int32_t mode = kModeHalftone;
+};
+
+struct OZR_CPR_INSTANCE;
+
+// Kinds of OZR_CPR_SetValue.
+enum OzrValueKind : int32_t {
+  OZR_CALIB_MDF = 0x300,                  // 32 int32: duty by ink
+  OZR_CALIB_OTHER_MDF_1 = 0x301,          // refused, like the next but one and two
+  OZR_LUT_ADJUST_W_PRINT_OUTPUT = 0x400,  // int32
+  OZR_LUT_ADJUST_W_PRINT_CALC_W = 0x401,
+  OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK = 0x402,
+  OZR_PRE_TABLE = 0x500,              // OzrPreTableValue
+  OZR_BLACK_GEN_MODE = 0x1000,        // int32: 0 to 2
+  OZR_REDUCTION_RATES = 0x1010,       // OzrReductionRates
+  OZR_REDUCTION_INK = 0x1020,         // OzrReductionInk
+  OZR_LIGHT_INK_THRESHOLDS = 0x1100,  // 32 int32
+  OZR_BLANK = 0x1200,                 // int32: 0 or 1
+  OZR_RATIO_INTERPOLATE = 0x1300,     // int32: 0 or 1
+  OZR_POST_MODE = 0x1400,             // int32: 0 or 3
+};
+
+struct OzrPreTableValue {
+  int32_t size;  // bytes
+  int32_t element_size;
+  const void* data;
+};
+
+struct OzrReductionRates {
+  DutyValues reduction_rate;   // up to 0x8000
+  DutyValues reduction_w_min;  // up to 0xFF000
+  int32_t w_max;
+  int32_t w_min;
+  int32_t rate;  // up to 16
+};
+
+struct OzrReductionInk {
+  int32_t dimension;  // 3
+  int32_t target_color[4];
+  int32_t range_color[4];
+  int32_t reduction_color_idx;  // rows of the table
+  int32_t reduction_white_idx;
+  const uint8_t* reduction_table;  // rows, 256 (16-bit), 2, 12, then the rows' 16-bit values
+};
+
+// Ink codes in output order; none when the set does not exist.
+std::vector<uint8_t> OZR_CPR_GetOutputColorOrderRough(int32_t output_type);
+
+// A null option stands for the defaults.
+int32_t OZR_CPR_CreateInstanceEx(OZR_CPR_INSTANCE** out, const OZR_CPR_IMAGE* image,
+                                 const OZR_CPR_HALFTONE* halftone, const OZR_CPR_OPTION* option,
+                                 const OZR_CPR_HOST_FUNC* host, int32_t mode);
+void OZR_CPR_DeleteInstance(OZR_CPR_INSTANCE* instance);
+
+// Owns an instance.
+struct InstanceDeleter {
+  void operator()(OZR_CPR_INSTANCE* instance) const { OZR_CPR_DeleteInstance(instance); }
+};
+using InstancePointer = std::unique_ptr<OZR_CPR_INSTANCE, InstanceDeleter>;
+
+int32_t OZR_CPR_SetValue(OZR_CPR_INSTANCE* instance, int32_t kind, const void* value);
+int32_t OZR_CPR_StartJob(OZR_CPR_INSTANCE* instance, OZR_CPR_JOB_SETTING* setting);
+
+int32_t OZR_CPR_StartPage(OZR_CPR_INSTANCE* instance);
+
+// Dots into output[line x inks of the halftone order + ink]; a null row is skipped.
+int32_t OZR_CPR_Halftone(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int32_t* generate_flag,
+                         const ConvertCall& lines);
+
+// Ink amounts into output[line x planes + plane], from byte `start` on, `size` samples each.
+int32_t OZR_CPR_ConvertColor(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int32_t* start,
+                             int32_t* size, const ConvertCall& lines);
+
+// Double gamma of the colour table and, per ink, of the dot models.
+struct DoubleGammaValues {
+  int32_t lut_0 = -1;
+  int32_t lut_255 = -1;
+  std::vector<int32_t> sml_0, sml_255;  // by ink index
+  std::vector<int32_t> dec_0, dec_255;
+};
+int32_t OZR_CPR_GetDoubleGamma(OZR_CPR_INSTANCE* instance, DoubleGammaValues& values);
+
+// One 8-bit sample (3 or 4 bytes) through the colour table: a byte per ink of the output order.
+int32_t OZR_CPR_ConvertSample(OZR_CPR_INSTANCE* instance, const uint8_t* sample, uint8_t* inks);
+
+// The started job's ink codes in output order, bytes of one halftoned row, and of one row of ink amounts;
+// empty or 0 before the job starts.
+std::vector<uint8_t> OZR_CPR_GetOutputColorOrder(const OZR_CPR_INSTANCE* instance);
+int32_t OZR_CPR_GetOutputBufferSize(const OZR_CPR_INSTANCE* instance);
+int32_t OZR_CPR_GetInkBufferSize(const OZR_CPR_INSTANCE* instance);
+
+}  // namespace qxhr

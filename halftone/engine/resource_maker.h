@@ -1,0 +1,134 @@
+// Writes the halftone engine's resources: one writer per format, and a complete small set for a printer with
+// four inks. The tests of engine and module and the sample printer use it (library qxhr_ht_maker); the
+// shipped libraries do not contain it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "halftone/engine/engine.h"
+
+namespace qxhr {
+
+using ResourceBytes = std::vector<uint8_t>;
+using ResourceMap =
+    std::map<int32_t, ResourceBytes>;  // by resource id, as the halftone resource file holds them
+
+// ---- The whole set
+
+// Ink values (0 to 255) of one node: `inks` has a value per ink code of the table.
+using NodeInks = std::function<void(const uint8_t* inputs, uint8_t* inks)>;
+
+// A row of the named-id text stands for every combination of these; the engine asks for one by the values of
+// OZR_CPR_HALFTONE. The inks are those of output type 1 (codes 1 2 3 0).
+struct HalftoneSetSpec {
+  std::vector<std::array<int32_t, 2>> resolutions = {{600, 600}};
+  std::vector<int32_t> halftone_types = {3, 5, 6};  // screening, two error diffusions
+  std::vector<int32_t> bits = {1, 2};
+  int32_t media_count = 1;       // media types 0, 1, ..
+  int32_t rgb_intent = 1;        // colour reproduction whose table takes RGB
+  int32_t cmyk_intent = 2;       // and the one whose table takes CMYK
+  int32_t nodes = 17;            // per axis of both colour tables, 2 to 32
+  NodeInks rgb_inks = nullptr;   // null: grey component replacement by the square of the common part
+  NodeInks cmyk_inks = nullptr;  // null: the inks are the inputs
+
+  // The other forms of the same resources; what is printed stays the same.
+  bool as_lists = false;  // with these node positions of the working grids
+  std::vector<int32_t> rgb_positions = {};
+  std::vector<int32_t> cmyk_positions = {};
+  bool packed_screen = false;
+  bool compressed_tables = false;
+};
+ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec = {});
+
+// The halftone resource file that the settings file names.
+ResourceBytes MakeHalftoneFile(const ResourceMap& resources);
+
+// ---- One writer per format
+
+// Little-endian numbers, one after another.
+class ResourceWriter {
+ public:
+  ResourceWriter& U8(uint32_t value) { return Put(value, 1); }
+  ResourceWriter& U16(uint32_t value) { return Put(value, 2); }
+  ResourceWriter& U32(uint32_t value) { return Put(value, 4); }
+  ResourceWriter& Text(std::string_view text) {
+    bytes_.insert(bytes_.end(), text.begin(), text.end());
+    return *this;
+  }
+  ResourceWriter& Zeros(size_t count) {
+    bytes_.resize(bytes_.size() + count);
+    return *this;
+  }
+  ResourceBytes Take() { return std::move(bytes_); }
+
+ private:
+  ResourceWriter& Put(uint32_t value, int count) {
+    for (int i = 0; i < count; ++i) bytes_.push_back(static_cast<uint8_t>(value >> (8 * i)));
+    return *this;
+  }
+  ResourceBytes bytes_;
+};
+
+struct NamedIdText {
+  std::vector<std::string> columns;
+  std::vector<std::vector<std::string>> rows;
+  std::vector<std::string> halftone_names;  // position = ht_type
+  std::vector<std::string> media_names;     // position = media_type
+  std::vector<std::string> document_types;  // position = intent_type, for colour output
+  std::vector<std::string> mono_document_types = {"none"};
+};
+ResourceBytes MakeNamedIdText(const NamedIdText& text);
+
+struct ColorTableSpec {
+  int32_t inputs = 3;
+  int32_t nodes = 17;  // per axis, at i x 255 / (nodes - 1)
+  std::vector<uint8_t> ink_codes = {1, 2, 3, 0};
+  NodeInks inks;
+  int16_t gamma = 180;  // hundredths, like the next two
+  int16_t double_gamma_0 = 100;
+  int16_t double_gamma_255 = 100;
+};
+ResourceBytes MakeColorTable(const ColorTableSpec& table);
+
+// The same amounts for every ink: amounts[size][level], weights per size.
+struct DotModelSpec {
+  std::vector<uint8_t> ink_codes = {1, 2, 3, 0};
+  std::vector<int16_t> weights;  // relative ink of one dot
+  std::vector<std::array<uint16_t, 256>> amounts;
+};
+ResourceBytes MakeDotModels(const DotModelSpec& models);
+DotModelSpec OneDotSize();  // 16 x level
+DotModelSpec
+ThreeDotSizes();  // small dots give way to middle ones from level 85 on, these to large ones from 170
+
+struct ScreenSpec {
+  uint16_t width = 16;
+  uint16_t height = 16;
+  std::vector<uint16_t> thresholds;  // in rows, 0 to 4079
+  bool packed = false;               // 12 bits an entry
+};
+ResourceBytes MakeScreen(const ScreenSpec& screen);
+ScreenSpec DispersedScreen();  // 16 x 16, every threshold once
+
+// By slot: multiplier, divisor and addend of x, then of y.
+ResourceBytes MakePhases(const std::vector<std::array<uint8_t, 6>>& slots);
+
+// The list forms: each names the single resource of class 0.
+ResourceBytes MakeColorLutList(int16_t table_id, const std::vector<int32_t>& node_positions);
+ResourceBytes MakeDotModelList(int16_t set_id);
+ResourceBytes MakeDitherList(int16_t screen_id);
+ResourceBytes MakePhaseList(int16_t phase_id);
+
+// ---- A host with these resources, for tests without the module
+
+// `resources` is borrowed.
+OZR_CPR_HOST_FUNC HostWith(const ResourceMap& resources);
+
+}  // namespace qxhr

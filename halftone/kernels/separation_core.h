@@ -1,0 +1,582 @@
+// The rule of every separation kernel, as templates over colour space, sample depth, ink count and the rules
+// that a job adds. A colour is looked up at a random offset in its grid cell: the ink values of 1, 2 or 4
+// whole nodes along the cell's diagonal are averaged; nothing is interpolated. The table files instantiate
+// this.
+#pragma once
+
+#include <emmintrin.h>
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <type_traits>
+
+#include "halftone/kernels/separation.h"
+
+namespace qxhr::separation {
+
+// A colour space of 3 or 4 channels with planes of 8 or 16 bits.
+template <int Channels, int Depth>
+struct Space {
+  static constexpr int kChannels = Channels;
+  static constexpr int kDepth = Depth;
+  static constexpr int kCell = 1 << Depth;   // one grid cell in coordinate units
+  static constexpr int kStep = kCell / 256;  // one step of an 8-bit value
+  static constexpr int kGridBits = Channels == 3 ? 6 : 5;
+  static constexpr int kUnitNodes = Channels == 3 ? 2 : 4;  // averaged for a look-up that serves a block
+  static constexpr int kAloneNodes = kUnitNodes / 2;        // and for a pixel of a mixed block
+  static constexpr int kBlockLimit = 25 * kStep;            // largest difference inside a block
+  static constexpr int kInksPerWord = 32 / Depth;
+  using Sample = std::conditional_t<Depth == 8, uint8_t, uint16_t>;
+};
+
+enum Rules : unsigned { kPlain = 0, kThreshold = 1, kBlank = 2, kBlackGeneration = 4, kDirectStage = 8 };
+
+// The ink values of a node in the node's own order, with room above each for sums.
+template <class S, int N>
+struct InkVector {
+  using Lane = std::conditional_t<S::kDepth == 8, uint16_t, uint32_t>;
+  static constexpr int kLanes = N <= 8 ? 8 : 16;
+  typedef Lane Type __attribute__((vector_size(kLanes * sizeof(Lane))));
+
+  // 8-bit nodes hold inks 0, 2, 1, 3 of every four.
+  static constexpr int Position(int ink) {
+    constexpr int kQuad[4] = {0, 2, 1, 3};
+    return S::kDepth == 8 ? (ink & ~3) | kQuad[ink & 3] : ink;
+  }
+};
+
+template <class S>
+struct Pixel {
+  std::array<int32_t, S::kChannels> value;
+  uint32_t intent;
+
+  int Class() const { return (intent & 3) == 1; }
+  bool IsDirect() const { return intent & kIntentDirect; }
+  bool MayBeBlanked() const {
+    return std::all_of(value.begin(), value.end(), [](int32_t v) { return v == 0; }) &&
+           !(intent & (kIntentDirect | kIntentKeepBlank));
+  }
+};
+
+// The pixels behind two output columns of two lines.
+template <class S>
+struct Block {
+  Pixel<S> top_left, top_right, bottom_left, bottom_right;
+};
+
+template <class S>
+bool IsWithin(const Pixel<S>& a, const Pixel<S>& b, int limit) {
+  for (int c = 0; c < S::kChannels; ++c)
+    if (std::abs(a.value[c] - b.value[c]) > limit) return false;
+  return true;
+}
+
+// One look-up may serve the whole block. Only these three pairs are compared.
+template <class S, unsigned R>
+bool IsUniform(const Block<S>& b) {
+  const int of_class = b.top_left.Class();
+  if (b.top_right.Class() != of_class || b.bottom_left.Class() != of_class ||
+      b.bottom_right.Class() != of_class)
+    return false;
+  if constexpr (R & kDirectStage)
+    if ((b.top_left.intent | b.top_right.intent | b.bottom_left.intent | b.bottom_right.intent) &
+        kIntentDirect)
+      return false;
+  return IsWithin(b.top_left, b.bottom_right, S::kBlockLimit) &&
+         IsWithin(b.top_right, b.top_left, S::kBlockLimit) &&
+         IsWithin(b.top_right, b.bottom_left, S::kBlockLimit);
+}
+
+template <class S>
+class PixelReader {
+ public:
+  PixelReader(const LinePairInput& in, bool normalize)
+      : in_(in), wide_(in.element_size == 2), normalize_(wide_ && normalize) {}
+
+  Pixel<S> Read(int line, int32_t pixel) const { return {ReadValues(line, pixel), ReadIntent(line, pixel)}; }
+  std::array<int32_t, S::kChannels> ReadValues(int line, int32_t pixel) const {
+    const ptrdiff_t at = static_cast<ptrdiff_t>(pixel) * in_.pixel_offset * in_.element_size;
+    std::array<int32_t, S::kChannels> values;
+    for (int c = 0; c < S::kChannels; ++c) values[c] = Value(in_.channel_lines[line * S::kChannels + c] + at);
+    return values;
+  }
+
+ private:
+  static uint16_t Load16(const uint8_t* at) {
+    uint16_t value;
+    std::memcpy(&value, at, sizeof(value));
+    return value;
+  }
+  // Bytes beside 8-bit planes, samples of the input's width beside 16-bit ones.
+  uint32_t ReadIntent(int line, int32_t pixel) const {
+    const ptrdiff_t at = static_cast<ptrdiff_t>(pixel) * in_.intent_offset;
+    if (S::kDepth == 16 && wide_) return Load16(in_.intent_lines[line] + at * 2);
+    return in_.intent_lines[line][at];
+  }
+  int32_t Value(const uint8_t* at) const {
+    if constexpr (S::kDepth == 8) return wide_ ? at[1] : at[0];  // the high byte of a 16-bit sample
+    if (!wide_) return *at << 8;
+    const int32_t value = Load16(at);
+    return normalize_ ? value - (value >> 8) : value;
+  }
+
+  const LinePairInput& in_;
+  const bool wide_;
+  const bool normalize_;
+};
+
+// Computed black, ink limit and dark scaling of one node's inks; `largest` is the largest channel value that
+// led to the node.
+template <int N>
+void ConvertBlackGenSample(const BlackGenParams& params, const SepLut& lut, int32_t largest,
+                           std::array<uint32_t, N>& inks) {
+  std::array<uint32_t, N> amount;
+  for (int i = 0; i < N; ++i) amount[i] = static_cast<uint32_t>(lut.gradation[inks[i]]);
+  uint32_t& black = amount[params.gen_plane];
+  const auto word = [](int32_t value) { return static_cast<uint32_t>(value); };
+
+  if (params.gen_flags & 1) {
+    uint32_t sum = 0;
+    for (int i = 0; i < N; ++i)
+      sum += std::min(amount[i] * word(params.reduction_rate[i]), word(params.reduction_w_min[i]));
+    const uint32_t rest =
+        sum < word(params.w_max) - word(params.w_min) ? word(params.w_max) - sum : word(params.w_min);
+    uint32_t scaled = rest * word(params.rate);
+    if (scaled > word(params.w_max_limit))
+      scaled = word(params.w_max_limit);
+    else if (scaled < word(params.w_min_limit))
+      scaled = word(params.w_min_limit);
+    black = (scaled + 2048) >> 12;
+  }
+  if ((params.gen_flags & 2) && largest <= params.range_max) {
+    uint32_t colour_factor = 0, black_factor = 0;
+    if (params.range_max != 0) {
+      const int32_t at = (largest * 255 + (params.range_max >> 1)) / params.range_max;
+      colour_factor = word(params.reduction_color_row[at]);
+      black_factor = word(params.reduction_white_row[at]);
+    }
+    for (int i = 0; i < N; ++i)
+      amount[i] = (amount[i] * (i == params.gen_plane ? black_factor : colour_factor) + 2048) >> 12;
+  }
+  for (int i = 0; i < N; ++i)
+    inks[i] = static_cast<uint32_t>(ReadAxisCurve(amount[i], lut.inverse_gradation.data()));
+}
+
+// One call's noise, look-ups and memory of the step before.
+template <class S, int N, unsigned R>
+class Separator {
+ public:
+  using Vector = InkVector<S, N>;
+  using Inks = typename Vector::Type;
+  using Lane = typename Vector::Lane;
+
+  explicit Separator(const SeparationCall& call)
+      : call_(call), luts_{(*call.luts)[0], (*call.luts)[1]}, noise_(call.seed), fresh_base_(DrawBase()) {
+    if constexpr (R & kThreshold)
+      for (int k = 0; k < 2; ++k)
+        thresholds_[k] = {static_cast<uint32_t>(luts_[k]->threshold_levels[0]),
+                          static_cast<uint32_t>(luts_[k]->threshold_levels[2])};
+  }
+
+  // Neighbouring steps use offsets half a cell apart, by their position in the row.
+  void BeginStep(bool odd) {
+    if (!odd) fresh_base_ = DrawBase();
+    base_ = odd ? fresh_base_ ^ (S::kCell / 2) : fresh_base_;
+  }
+  void EndStep() { noise_ = NextNoise(noise_); }
+  void SetStep(uint32_t noise, uint32_t base) {  // for LookUpAlone in any order
+    noise_ = noise;
+    base_ = base;
+  }
+
+  // One look-up of the block's mean, in the class of its top left pixel.
+  template <bool Smooth>
+  void LookUpUnit(const Block<S>& block, Inks& inks) {
+    const Pixel<S>& first = block.top_left;
+    Pixel<S> mean = first;
+    for (int c = 0; c < S::kChannels; ++c)
+      mean.value[c] = (first.value[c] + block.top_right.value[c] + block.bottom_left.value[c] +
+                       block.bottom_right.value[c] + static_cast<int32_t>(noise_ >> 23 & 3)) >>
+                      2;
+    const Coordinates at = Locate(mean);
+    inks = NodeMean<S::kUnitNodes>(at, mean, base_ / S::kUnitNodes, Draw<S::kUnitNodes>());
+    if (Smooth && previous_.is_unit && previous_.of_class == first.Class() && IsNearPrevious(first))
+      inks = (inks + previous_.inks + static_cast<Lane>(noise_ >> 20 & 1)) >> 1;
+
+    const Inks smoothed = inks;
+    if constexpr (R & kThreshold) ApplyThreshold(at, mean, inks);
+    previous_.inks = smoothed;
+    previous_.value = first.value;
+    previous_.of_class = first.Class();
+    previous_.is_unit = true;
+    if constexpr (R & kThreshold)
+      previous_.is_even = IsWithin(first, block.bottom_right, 0) && IsWithin(first, block.top_right, 0) &&
+                          IsWithin(first, block.bottom_left, 0);
+    if constexpr (R & kBlank) Blank(mean, inks);
+  }
+
+  // A pixel of a mixed block, by itself. EndMixedBlock follows the last of them.
+  void LookUpAlone(const Pixel<S>& pixel, Inks& inks) {
+    if ((R & kDirectStage) && pixel.IsDirect()) {
+      LookUpDirect(pixel.value[S::kChannels - 1], inks);
+      return;
+    }
+    inks = NodeMean<S::kAloneNodes>(Locate(pixel), pixel, base_ / S::kAloneNodes, Draw<S::kAloneNodes>());
+    if constexpr (R & kBlank) Blank(pixel, inks);
+  }
+  void EndMixedBlock() {
+    previous_.is_unit = false;
+    if constexpr (R & kThreshold) saved_is_valid_ = false;
+  }
+
+ private:
+  using Coordinates = std::array<uint32_t, S::kChannels>;
+  static constexpr int kNodeWords = (N + S::kInksPerWord - 1) / S::kInksPerWord;
+
+  uint32_t DrawBase() const { return noise_ >> (32 - S::kDepth) & (S::kCell - 2); }
+
+  // The rounding of a mean of K nodes.
+  template <int K>
+  Lane Draw() const {
+    return static_cast<Lane>(noise_ >> (K == 4 ? 21 : 22) & (K - 1));
+  }
+
+  // Grid coordinates always come from class 0's map.
+  Coordinates Locate(const Pixel<S>& pixel) const {
+    Coordinates at;
+    const auto& map = luts_[0]->axis_map;
+    for (int c = 0; c < S::kChannels; ++c) {
+      const int32_t value = pixel.value[c];
+      if constexpr (S::kDepth == 8) {
+        at[c] = static_cast<uint32_t>(map[value]);
+      } else {
+        const int32_t i = value >> 8;
+        at[c] = static_cast<uint32_t>(i == 255 ? map[255]
+                                               : map[i] + ((map[i + 1] - map[i]) * (value & 255) >> 8));
+      }
+    }
+    return at;
+  }
+
+  static void LoadInks(const uint32_t* packed, Inks& inks) {
+    if constexpr (S::kDepth == 8 && Vector::kLanes == 8) {
+      __m128i bytes = _mm_setzero_si128();
+      std::memcpy(&bytes, packed, kNodeWords * 4);
+      inks = reinterpret_cast<Inks>(_mm_unpacklo_epi8(bytes, _mm_setzero_si128()));
+    } else {
+      typedef typename S::Sample Packed __attribute__((vector_size(Vector::kLanes * S::kDepth / 8)));
+      Packed samples{};
+      std::memcpy(&samples, packed, kNodeWords * 4);
+      inks = __builtin_convertvector(samples, Inks);
+    }
+  }
+
+  void AddNode(const Coordinates& at, uint32_t offset, const Pixel<S>& pixel, Inks& sum) const {
+    uint32_t node = 0;
+    for (int c = 0; c < S::kChannels; ++c) node = node << S::kGridBits | (at[c] + offset) >> S::kDepth;
+    const SepLut& lut = *luts_[pixel.Class()];
+    Inks inks;
+    LoadInks(lut.node_table + static_cast<size_t>(node) * kNodeWords, inks);
+    if constexpr (R & kBlackGeneration)
+      if (call_.black_generation->gen_flags != 0) GenerateBlack(lut, pixel, inks);
+    sum += inks;
+  }
+
+  void GenerateBlack(const SepLut& lut, const Pixel<S>& pixel, Inks& inks) const {
+    std::array<uint32_t, N> values;
+    for (int i = 0; i < N; ++i) values[i] = inks[Vector::Position(i)];
+    ConvertBlackGenSample<N>(*call_.black_generation, lut,
+                             *std::max_element(pixel.value.begin(), pixel.value.end()), values);
+    for (int i = 0; i < N; ++i) inks[Vector::Position(i)] = static_cast<Lane>(values[i]);
+  }
+
+  // K nodes, a K-th of a cell apart.
+  template <int K>
+  Inks NodeMean(const Coordinates& at, const Pixel<S>& pixel, uint32_t offset, Lane draw) const {
+    Inks sum{};
+    sum += draw;
+    for (int k = 0; k < K; ++k) AddNode(at, offset + k * (S::kCell / K), pixel, sum);
+    constexpr Lane kShift = K / 2;  // 1, 2 or 4 nodes
+    return sum >> kShift;
+  }
+
+  void LookUpDirect(int32_t value, Inks& inks) const {
+    if constexpr (S::kDepth == 8) {
+      LoadInks(call_.direct_inks + value * kNodeWords, inks);
+    } else {
+      const int32_t entry = value >> 8;
+      LoadInks(call_.direct_inks + entry * kNodeWords, inks);
+      if (entry == 255) return;
+      const Lane part = value & 255;
+      Inks next;
+      LoadInks(call_.direct_inks + (entry + 1) * kNodeWords, next);
+      inks = (inks * (256 - part) + next * part) >> 8;
+    }
+  }
+
+  bool IsNearPrevious(const Pixel<S>& pixel) const {
+    static constexpr int kLimit[4] = {8, 8, 20, 8};
+    for (int c = 0; c < S::kChannels; ++c)
+      if (std::abs(pixel.value[c] - previous_.value[c]) > kLimit[c] * S::kStep) return false;
+    return true;
+  }
+
+  // Light inks 0 and 2: a small value takes that of a second look-up at an offset without noise, so that no
+  // single dots appear. The offset shrinks with every second look-up of a call.
+  void ApplyThreshold(const Coordinates& at, const Pixel<S>& mean, Inks& inks) {
+    static constexpr int kLights[2] = {Vector::Position(0), Vector::Position(2)};
+    bool hit[2];
+    for (int i = 0; i < 2; ++i) {
+      const uint32_t ink = inks[kLights[i]];
+      hit[i] = ink != 0 && ink <= thresholds_[mean.Class()][i];
+    }
+    if (!hit[0] && !hit[1]) {
+      saved_is_valid_ = false;
+      return;
+    }
+    const bool repeats = previous_.is_unit && previous_.is_even && previous_.value == mean.value &&
+                         previous_.of_class == mean.Class();
+    if (!saved_is_valid_ || !repeats) {
+      fixed_offset_ /= S::kUnitNodes;
+      saved_ = NodeMean<S::kUnitNodes>(at, mean, fixed_offset_, 0);
+      saved_is_valid_ = true;
+    }
+    for (int i = 0; i < 2; ++i)
+      if (hit[i]) inks[kLights[i]] = saved_[kLights[i]];
+  }
+
+  void Blank(const Pixel<S>& pixel, Inks& inks) const {
+    const int32_t plane = call_.planes->blank_plane;
+    if (plane >= 0 && plane < N && pixel.MayBeBlanked()) inks[Vector::Position(plane)] = 0;
+  }
+
+  struct Previous {  // the last unit; its inks as smoothed, before any rule
+    Inks inks{};
+    std::array<int32_t, S::kChannels> value{};
+    int of_class = 0;
+    bool is_unit = false;  // the step before was a unit
+    bool is_even = false;  // of four equal pixels
+  };
+
+  const SeparationCall& call_;
+  const std::array<const SepLut*, 2> luts_;
+  uint32_t noise_;
+  uint32_t fresh_base_;
+  uint32_t base_ = 0;
+  Previous previous_;
+
+  std::array<std::array<uint32_t, 2>, 2> thresholds_{};  // by class, for inks 0 and 2
+  uint32_t fixed_offset_ = S::kChannels == 3 ? 192 : 64;
+  Inks saved_{};
+  bool saved_is_valid_ = false;
+};
+
+// The plane and intent rows of one call; missing planes are left out.
+template <class S, int N, unsigned R>
+class PlaneWriter {
+ public:
+  using Sample = typename S::Sample;
+  using Vector = InkVector<S, N>;
+  using Inks = typename Vector::Type;
+
+  explicit PlaneWriter(const SeparationCall& call) : row_length_(call.planes->row_length) {
+    for (int row = 0; row < 2; ++row) {
+      for (int i = 0; i < N; ++i) rows_[row][i] = static_cast<Sample*>(Row(call.planes, i, row));
+      intents_[row] = static_cast<Sample*>(IntentRow(call.planes, row));
+    }
+    if constexpr (R & kBlackGeneration) {
+      const BlackGenParams& params = *call.black_generation;
+      for (int i = 0; i < N; ++i)
+        if (params.gen_mode != 2 && (i == params.gen_plane) != (params.gen_mode == 0)) rows_off_ |= 1u << i;
+    }
+  }
+
+  // Two columns of a row with the same inks; the second is left out behind the row's end.
+  void WritePair(int row, int32_t column, const Inks& inks) { Write(row, column, inks, inks); }
+
+  void Write(int row, int32_t column, const Inks& left, const Inks& right) {
+    const bool both = column + 1 < row_length_;
+#pragma GCC unroll 16
+    for (int i = 0; i < N; ++i) {
+      Sample* to = rows_[row][i];
+      if (!to) continue;
+      to[column] = Value(i, left);
+      if (both) to[column + 1] = Value(i, right);
+    }
+  }
+  void WriteOne(int row, int32_t column, const Inks& inks) {
+    for (int i = 0; i < N; ++i)
+      if (Sample* to = rows_[row][i]) to[column] = Value(i, inks);
+  }
+
+  void WriteIntents(int row, int32_t column, uint32_t left, uint32_t right) {
+    if (!intents_[row]) return;
+    intents_[row][column] = static_cast<Sample>(left);
+    if (column + 1 < row_length_) intents_[row][column + 1] = static_cast<Sample>(right);
+  }
+  void WriteIntent(int row, int32_t column, uint32_t intent) {
+    if (intents_[row]) intents_[row][column] = static_cast<Sample>(intent);
+  }
+
+ private:
+  static void* Row(const InkPlaneBuffer* planes, int plane, int row) {
+    if constexpr (S::kDepth == 8) return GetPlaneRow8(planes, plane, row);
+    return GetPlaneRow16(planes, plane, row);
+  }
+  static void* IntentRow(const InkPlaneBuffer* planes, int row) {
+    if constexpr (S::kDepth == 8) return GetIntentRow8(planes, row);
+    return GetIntentRow(planes, row);
+  }
+  Sample Value(int ink, const Inks& inks) const {
+    if constexpr (R & kBlackGeneration)
+      if (rows_off_ >> ink & 1) return 0;
+    return static_cast<Sample>(inks[Vector::Position(ink)]);
+  }
+
+  Sample* rows_[2][N];
+  Sample* intents_[2];
+  const int32_t row_length_;
+  uint32_t rows_off_ = 0;  // planes that the black-generation mode leaves empty
+};
+
+// The input pixel behind each output column.
+class ColumnWalk {
+ public:
+  ColumnWalk(int32_t pixel, int32_t expansion) : pixel_(pixel), expansion_(expansion), left_(expansion) {}
+  int32_t Next() {
+    const int32_t pixel = pixel_;
+    if (--left_ == 0) {
+      left_ = expansion_;
+      ++pixel_;
+    }
+    return pixel;
+  }
+
+ private:
+  int32_t pixel_;
+  const int32_t expansion_;
+  int32_t left_;
+};
+
+// Integer expansion, two output columns a step. With SameLine only line 0 is read and only row 0 written; the
+// bytes are those that two identical lines give.
+template <class S, int N, unsigned R, bool SameLine>
+void SeparatePairs(const SeparationCall& call) {
+  const LinePairInput& in = call.input;
+  const int64_t out_end = int64_t{in.end} * in.h_expansion;
+  if (!SetOutputSpan(call.planes, int64_t{in.first} * in.h_expansion, out_end)) return;
+
+  const PixelReader<S> reader(in, call.planes->image_normalize == 1);
+  Separator<S, N, R> separator(call);
+  PlaneWriter<S, N, R> writer(call);
+  ColumnWalk walk(in.first, in.h_expansion);
+  typename InkVector<S, N>::Type inks{}, other{};
+
+  for (int32_t column = call.planes->span_first; column < out_end; column += 2) {
+    const int32_t left = walk.Next();
+    const int32_t next = walk.Next();
+    const int32_t right = column + 1 < out_end ? next : left;
+    separator.BeginStep(column & 2);
+
+    Block<S> block;
+    block.top_left = block.top_right = reader.Read(0, left);
+    if (right != left) block.top_right = reader.Read(0, right);
+    block.bottom_left = block.top_left;
+    block.bottom_right = block.top_right;
+    if constexpr (!SameLine) {
+      block.bottom_left = block.bottom_right = reader.Read(1, left);
+      if (right != left) block.bottom_right = reader.Read(1, right);
+    }
+
+    if (SameLine || IsUniform<S, R>(block)) {
+      separator.template LookUpUnit<true>(block, inks);
+      writer.WritePair(0, column, inks);
+      if (!SameLine) writer.WritePair(1, column, inks);
+    } else {
+      separator.LookUpAlone(block.top_left, inks);
+      separator.LookUpAlone(block.top_right, other);
+      writer.Write(0, column, inks, other);
+      separator.LookUpAlone(block.bottom_left, inks);
+      separator.LookUpAlone(block.bottom_right, other);
+      writer.Write(1, column, inks, other);
+      separator.EndMixedBlock();
+    }
+    writer.WriteIntents(0, column, block.top_left.intent, block.top_right.intent);
+    if (!SameLine) writer.WriteIntents(1, column, block.bottom_left.intent, block.bottom_right.intent);
+    separator.EndStep();
+  }
+}
+
+// The inks of two neighbouring pixels of a line in one output pixel.
+template <class S, int N>
+void MixPair(const SeparationCall& call, const Pixel<S>& left, const Pixel<S>& right,
+             const typename InkVector<S, N>::Type& right_inks, typename InkVector<S, N>::Type& inks) {
+  if (S::kDepth == 16 || call.planes->ratio_interpolate == 0) {
+    inks = (inks + right_inks) >> 1;
+    return;
+  }
+  const SepLut& lut = *(*call.luts)[left.Class()];
+  const int32_t* axes[2] = {lut.gradation.data(), (*call.luts)[right.Class()]->gradation.data()};
+  for (int i = 0; i < N; ++i) {
+    const int at = InkVector<S, N>::Position(i);
+    const int32_t pair[2] = {static_cast<int32_t>(inks[at]), static_cast<int32_t>(right_inks[at])};
+    inks[at] = static_cast<uint16_t>(InterpolateAxisCurve(pair, axes, lut.inverse_gradation.data()));
+  }
+}
+
+// Half width: one output column for two input pixels.
+template <class S, int N, unsigned R>
+void SeparateHalf(const SeparationCall& call) {
+  const LinePairInput& in = call.input;
+  if (in.h_expansion != kHalfExpansion || !SetOutputSpan(call.planes, in.first / 2, in.end / 2)) return;
+
+  const PixelReader<S> reader(in, call.planes->image_normalize == 1);
+  Separator<S, N, R> separator(call);
+  PlaneWriter<S, N, R> writer(call);
+  typename InkVector<S, N>::Type inks{}, other{};
+
+  for (int32_t column = in.first / 2; column < in.end / 2; ++column) {
+    separator.BeginStep(column & 1);
+    const Block<S> block = {reader.Read(0, 2 * column), reader.Read(0, 2 * column + 1),
+                            reader.Read(1, 2 * column), reader.Read(1, 2 * column + 1)};
+    if (IsUniform<S, R>(block)) {
+      separator.template LookUpUnit<false>(block, inks);
+      writer.WriteOne(0, column, inks);
+      writer.WriteOne(1, column, inks);
+    } else {
+      const Pixel<S>* lines[2][2] = {{&block.top_left, &block.top_right},
+                                     {&block.bottom_left, &block.bottom_right}};
+      for (int row = 0; row < 2; ++row) {
+        separator.LookUpAlone(*lines[row][0], inks);
+        separator.LookUpAlone(*lines[row][1], other);
+        MixPair<S, N>(call, *lines[row][0], *lines[row][1], other, inks);
+        writer.WriteOne(row, column, inks);
+      }
+      separator.EndMixedBlock();
+    }
+    writer.WriteIntent(0, column, block.top_left.intent);
+    writer.WriteIntent(1, column, block.bottom_left.intent);
+    separator.EndStep();
+  }
+}
+
+template <class S, unsigned R, int N>
+constexpr SeparationKernelRow MakeRow() {
+  if constexpr ((R & kThreshold) && N < 4)
+    return {N, nullptr, nullptr, nullptr};  // the rule needs inks 0 and 2
+  else if constexpr (R & kDirectStage)
+    return {N, SeparatePairs<S, N, R, false>, SeparatePairs<S, N, R, false>, SepKernelNoop};
+  else if constexpr (R & (kBlank | kBlackGeneration))
+    return {N, SeparatePairs<S, N, R, true>, SeparatePairs<S, N, R, false>, SepKernelNoop};
+  else
+    return {N, SeparatePairs<S, N, R, true>, SeparatePairs<S, N, R, false>, SeparateHalf<S, N, R>};
+}
+
+// A family: one row per ink count.
+template <class S, unsigned R, int... Inks>
+inline constexpr SeparationKernelRow kTable[] = {MakeRow<S, R, Inks>()..., {-1, nullptr, nullptr, nullptr}};
+
+}  // namespace qxhr::separation

@@ -1,0 +1,442 @@
+// The kernels that every page runs through, about five times as fast as the plain rule in separation_core.h
+// and equal to it in every byte: 256 steps of two columns at a time, one simple pass over small arrays after
+// another. Entry -1 of an array is the last step of the round before. For 8-bit planes and integer expansion.
+#pragma once
+
+#include <emmintrin.h>
+
+#include "halftone/kernels/separation_core.h"
+
+namespace qxhr::separation {
+
+constexpr int kRound = 256;  // steps of a round
+constexpr int kGroup = 16;   // steps whose inks are turned into planes together
+
+using Bytes = __m128i;
+inline Bytes Load(const void* at) { return _mm_loadu_si128(static_cast<const Bytes*>(at)); }
+inline void Store(void* at, Bytes value) { _mm_storeu_si128(static_cast<Bytes*>(at), value); }
+inline Bytes Distance(Bytes a, Bytes b) { return _mm_or_si128(_mm_subs_epu8(a, b), _mm_subs_epu8(b, a)); }
+inline Bytes Select(Bytes mask, Bytes a, Bytes b) {
+  return _mm_xor_si128(_mm_and_si128(mask, _mm_xor_si128(a, b)), b);
+}
+
+// 16 records of M bytes become M vectors of 16. Each round interleaves the first half of the bytes with the
+// second, which moves the highest bit of a byte's place to the end.
+template <int M>
+void Turn(Bytes (&bytes)[M]) {
+  const auto half = [](const Bytes(&from)[M], int i) {
+    return i % 2 == 0 ? from[i / 2] : _mm_unpackhi_epi64(from[i / 2], from[i / 2]);
+  };
+#pragma GCC unroll 4
+  for (int round = 0; round < 4; ++round) {
+    Bytes turned[M];
+#pragma GCC unroll 16
+    for (int i = 0; i < M; ++i)
+      turned[i] = M % 2 != 0   ? _mm_unpacklo_epi8(half(bytes, i), half(bytes, i + M))
+                  : i % 2 == 0 ? _mm_unpacklo_epi8(bytes[i / 2], bytes[(i + M) / 2])
+                               : _mm_unpackhi_epi8(bytes[i / 2], bytes[(i + M) / 2]);
+#pragma GCC unroll 16
+    for (int i = 0; i < M; ++i) bytes[i] = turned[i];
+  }
+}
+
+inline Bytes SwapPairs(Bytes a) { return _mm_or_si128(_mm_slli_epi16(a, 8), _mm_srli_epi16(a, 8)); }
+
+// Hides where a pointer comes from. gcc 12 else derives the address of one array from the place in another,
+// and then drops the store as one that nobody can see.
+template <class T>
+void Detach(T*& pointer) {
+  __asm__("" : "+r"(pointer));
+}
+
+// Values by step, with room for entry -1.
+template <class T>
+class Steps {
+ public:
+  T& operator[](int i) { return values_[i + kBefore]; }
+  const T& operator[](int i) const { return values_[i + kBefore]; }
+  T* at(int i) { return values_ + i + kBefore; }
+  const T* at(int i) const { return values_ + i + kBefore; }
+  void KeepLast() { values_[kBefore - 1] = values_[kBefore + kRound - 1]; }
+
+ private:
+  static constexpr int kBefore = 16 / sizeof(T);
+  alignas(16) T values_[kBefore + kRound] = {};
+};
+
+// kGroup steps of the noise generator in one.
+struct NoiseJump {
+  uint32_t factor = 1, sum = 0;
+};
+inline constexpr NoiseJump kNoiseJump = [] {
+  NoiseJump jump;
+  for (int i = 0; i < kGroup; ++i) jump = {jump.factor * 69069, jump.sum * 69069 + 62003};
+  return jump;
+}();
+
+// The upper halves of the noise states; the rules read no lower bit than 20.
+class NoiseRounds {
+ public:
+  explicit NoiseRounds(uint32_t seed) {
+    for (int i = 0; i < kGroup; ++i, seed = NextNoise(seed)) states_[i] = seed;
+  }
+  void Fill(Steps<uint16_t>& noise) {
+    for (int i = 0; i < kRound; i += kGroup) {
+      typedef uint16_t Upper __attribute__((vector_size(2 * kGroup)));
+      const Upper upper = __builtin_convertvector(states_ >> 16, Upper);
+      std::memcpy(noise.at(i), &upper, sizeof(upper));
+      states_ = states_ * kNoiseJump.factor + kNoiseJump.sum;
+    }
+  }
+
+ private:
+  typedef uint32_t States __attribute__((vector_size(4 * kGroup)));
+  States states_;
+};
+
+// All ones where a noise bit is 0, by bits 20 to 22.
+struct NoiseMasks {
+  struct Entry {
+    alignas(16) uint8_t bit[3][16];
+  };
+  Entry by_bits[8];
+};
+inline constexpr NoiseMasks kNoiseMasks = [] {
+  NoiseMasks masks{};
+  for (int bits = 0; bits < 8; ++bits)
+    for (int b = 0; b < 3; ++b)
+      for (uint8_t& byte : masks.by_bits[bits].bit[b]) byte = bits >> b & 1 ? 0 : 0xFF;
+  return masks;
+}();
+
+template <class S, int N, bool SameLine>
+class Rounds {
+ public:
+  explicit Rounds(const SeparationCall& call)
+      : call_(call), in_(call.input), noise_rounds_(call.seed), separator_(call), writer_(call) {
+    noise_[-1] = static_cast<uint16_t>(call.seed >> 16);
+    mixed_[-1] = 0xFFFF;
+    has_intents_ = in_.intent_offset != 0 || *in_.intent_lines[0] != 0 || *in_.intent_lines[1] != 0;
+    for (int line = 0; line < kLines; ++line) {
+      intent_rows_[line] = GetIntentRow8(call.planes, line);
+      for (int i = 0; i < N; ++i) rows_[line][i] = GetPlaneRow8(call.planes, i, line);
+    }
+  }
+
+  void Run() {
+    const int32_t end = call_.planes->span_end;
+    for (column_ = call_.planes->span_first; column_ < end; column_ += 2 * kRound) {
+      columns_ = std::min(2 * kRound, end - column_);
+      steps_ = (columns_ + 1) / 2;
+      noise_rounds_.Fill(noise_);
+      ChooseBases();
+      ReadPixels();
+      CompareBlocks();
+      FindNodes();
+      MixNodes();
+      WritePlanes();
+      SeparateMixedBlocks();
+      KeepLast();
+    }
+  }
+
+ private:
+  static constexpr int kChannels = S::kChannels;
+  static constexpr int kLines = SameLine ? 1 : 2;
+  static constexpr int kNodes = S::kUnitNodes;
+  static constexpr int kNodeBytes = (N + 3) / 4 * 4;
+  static constexpr int kInkBytes = kNodeBytes == 12 ? 16 : kNodeBytes;  // of a step, as stored
+
+  // One byte per output column, so that a 16-bit word is a step's left and right pixel. Starts at column
+  // `done`.
+  void Expand(const uint8_t* from, ptrdiff_t offset, int32_t done, Steps<uint16_t>& to) const {
+    uint8_t* byte = reinterpret_cast<uint8_t*>(to.at(0));
+    const int32_t h = in_.h_expansion;
+    const int32_t column = column_ + done;
+    from += column / h * offset;
+    for (int32_t i = done, left = h - column % h; i < columns_; from += offset, left = h)
+      for (const int32_t stop = std::min(i + left, columns_); i < stop; ++i) byte[i] = *from;
+    if (columns_ % 2 != 0) byte[columns_] = byte[columns_ - 1];
+  }
+
+  void ReadPixels() {
+    const ptrdiff_t offset = static_cast<ptrdiff_t>(in_.pixel_offset) * in_.element_size;
+    for (int line = 0; line < kLines; ++line) {
+      const int32_t done = in_.h_expansion != 1 ? 0
+                           : offset == 3        ? ReadPacked<3>(line)
+                           : offset == 4        ? ReadPacked<4>(line)
+                                                : 0;
+      for (int c = 0; c < kChannels; ++c)
+        Expand(in_.channel_lines[line * kChannels + c] + in_.element_size - 1, offset, done,
+               pixels_[line][c]);
+      if (has_intents_) ReadIntents(line);
+    }
+  }
+
+  // Pixels of PixelBytes that hold all channels, 16 at a time; the last ones are left to Expand, since a load
+  // may reach into the next pixel. Returns the columns read.
+  template <int PixelBytes>
+  int32_t ReadPacked(int line) {
+    const uint8_t* const* channels = in_.channel_lines + line * kChannels;
+    const uint8_t* from = *std::min_element(channels, channels + kChannels);
+    ptrdiff_t place[kChannels];
+    for (int c = 0; c < kChannels; ++c) {
+      place[c] = channels[c] + in_.element_size - 1 - from;
+      if (place[c] >= PixelBytes) return 0;
+    }
+    from += static_cast<ptrdiff_t>(column_) * PixelBytes;
+    int32_t i = 0;
+    for (; i + 16 < columns_; i += 16) {
+      Bytes pixels[PixelBytes];
+      for (int j = 0; j < PixelBytes; ++j) pixels[j] = Load(from + i * PixelBytes + 16 * j);
+      Turn(pixels);
+      for (int c = 0; c < kChannels; ++c) Store(pixels_[line][c].at(i / 2), pixels[place[c]]);
+    }
+    return i;
+  }
+
+  // A pixel's class is compared like a channel.
+  void ReadIntents(int line) {
+    Steps<uint16_t>& classes = pixels_[line][kChannels];
+    Expand(in_.intent_lines[line], in_.intent_offset, 0, classes);
+    if (uint8_t* row = intent_rows_[line]) {
+      const int32_t room = call_.planes->row_length - column_;
+      std::memcpy(row + column_, classes.at(0), std::min(2 * steps_, room));
+    }
+    const Bytes low = _mm_set1_epi8(3), one = _mm_set1_epi8(1);
+    for (int i = 0; i < steps_; i += 8)
+      Store(classes.at(i), _mm_and_si128(_mm_cmpeq_epi8(_mm_and_si128(Load(classes.at(i)), low), one), one));
+  }
+
+  // Which blocks differ too much for one look-up, which follow the step before smoothly, and the means.
+  void CompareBlocks() {
+    static constexpr uint8_t kNear[5] = {8, 8, 20, 8, 0};
+    const Bytes low = _mm_set1_epi16(0xFF);
+    const int compared = has_intents_ ? kChannels + 1 : kChannels;
+    for (int i = 0; i < steps_; i += 8) {
+      Bytes apart = _mm_setzero_si128(), far = _mm_setzero_si128();
+      const Bytes draw = _mm_and_si128(_mm_srli_epi16(Load(noise_.at(i)), 7), _mm_set1_epi16(3));
+      for (int c = 0; c < compared; ++c) {
+        const bool is_class = c == kChannels;
+        const Bytes a = Load(pixels_[0][c].at(i));
+        const Bytes b = SameLine ? a : Load(pixels_[kLines - 1][c].at(i));
+        const Bytes limit = _mm_set1_epi8(is_class ? 0 : S::kBlockLimit);
+        const Bytes largest = _mm_max_epu8(Distance(a, SwapPairs(b)), Distance(a, SwapPairs(a)));
+        apart = _mm_or_si128(apart, _mm_subs_epu8(largest, limit));
+        const Bytes moved = _mm_and_si128(Distance(a, Load(pixels_[0][c].at(i - 1))), low);
+        far = _mm_or_si128(far, _mm_subs_epu8(moved, _mm_set1_epi16(kNear[is_class ? 4 : c])));
+        if (is_class) continue;
+        const Bytes sum = _mm_add_epi16(_mm_add_epi16(_mm_and_si128(a, low), _mm_srli_epi16(a, 8)),
+                                        _mm_add_epi16(_mm_and_si128(b, low), _mm_srli_epi16(b, 8)));
+        Store(means_[c].at(i), _mm_srli_epi16(_mm_add_epi16(sum, draw), 2));
+      }
+      const Bytes zero = _mm_setzero_si128(), ones = _mm_cmpeq_epi16(zero, zero);
+      const Bytes mixed = _mm_andnot_si128(_mm_cmpeq_epi16(apart, zero), ones);
+      Store(mixed_.at(i), mixed);
+      const Bytes unit = _mm_cmpeq_epi16(_mm_or_si128(mixed, Load(mixed_.at(i - 1))), zero);
+      Store(smooth_.at(i), _mm_and_si128(unit, _mm_cmpeq_epi16(far, zero)));
+    }
+  }
+
+  // The offset in the grid cell: a fresh one, and for the next step the same half a cell on.
+  void ChooseBases() {
+    const Bytes odd = _mm_set1_epi32(column_ & 2 ? 0x0000FFFF : static_cast<int32_t>(0xFFFF0000));
+    const Bytes bits = _mm_set1_epi16(0xFE), half = _mm_set1_epi16(0x80);
+    for (int i = 0; i < steps_; i += 8) {
+      const Bytes fresh = _mm_and_si128(_mm_srli_epi16(Load(noise_.at(i)), 8), bits);
+      const Bytes before = _mm_and_si128(_mm_srli_epi16(Load(noise_.at(i - 1)), 8), bits);
+      Store(bases_.at(i), Select(odd, _mm_xor_si128(before, half), fresh));
+    }
+  }
+
+  // Byte offsets of each step's nodes in the table. The 16-bit fields of a coordinate are the channels.
+  void FindNodes() {
+    const auto& map = (*call_.luts)[0]->axis_map;
+    constexpr int kInner = kNodeBytes, kOuter = kNodeBytes * (kChannels == 3 ? 64 : 1024);
+    const Bytes outer =
+        kChannels == 3 ? _mm_set_epi16(0, 1, 1, 64, 0, 1, 1, 64) : _mm_set_epi16(1, 32, 1, 32, 1, 32, 1, 32);
+    const Bytes inner = _mm_set1_epi32(kInner << 16 | kOuter);
+    uint32_t* to = nodes_;
+    for (int i = 0; i < steps_; i += 2) {
+      Detach(to);
+      uint64_t at[2] = {};
+#pragma GCC unroll 4
+      for (int c = 0; c < kChannels; ++c)
+        for (int step = 0; step < 2; ++step)
+          at[step] |= static_cast<uint64_t>(static_cast<uint32_t>(map[means_[c][i + step]])) << 16 * c;
+      int32_t pair;
+      std::memcpy(&pair, bases_.at(i), 4);
+      const Bytes bases = _mm_unpacklo_epi16(_mm_cvtsi32_si128(pair), _mm_cvtsi32_si128(pair));
+      const Bytes place = _mm_add_epi16(_mm_set_epi64x(at[1], at[0]),
+                                        _mm_srli_epi16(_mm_unpacklo_epi32(bases, bases), kNodes / 2));
+      Bytes cells[kNodes];
+      for (int k = 0; k < kNodes; ++k)
+        cells[k] = _mm_madd_epi16(
+            _mm_srli_epi16(_mm_add_epi16(place, _mm_set1_epi16(static_cast<int16_t>(256 / kNodes * k))), 8),
+            outer);
+      for (int k = 0; k < kNodes; k += 2, to += 4)
+        Store(to, _mm_madd_epi16(_mm_packs_epi32(cells[k], cells[k + 1]), inner));
+    }
+  }
+
+  static Bytes LoadNode(const uint8_t* node) {
+    if constexpr (kNodeBytes == 16) return Load(node);
+    int32_t word;
+    std::memcpy(&word, node + kNodeBytes - 4, 4);
+    const Bytes last = _mm_cvtsi32_si128(word);
+    if constexpr (kNodeBytes == 4) return last;
+    const Bytes first = _mm_loadl_epi64(reinterpret_cast<const Bytes*>(node));
+    return kNodeBytes == 8 ? first : _mm_unpacklo_epi64(first, last);
+  }
+
+  // Two of three equal bits, where the third is the mask's.
+  static Bytes Majority(Bytes x, Bytes y, Bytes mask) { return Select(_mm_xor_si128(mask, y), x, y); }
+
+  // The nodes' mean, rounded by the noise: all inks of a step as packed bytes.
+  static Bytes Mean(const uint8_t* table, const uint32_t* at, const NoiseMasks::Entry& masks) {
+    const Bytes a = LoadNode(table + at[0]), b = LoadNode(table + at[2]);
+    const Bytes mask22 = Load(masks.bit[2]);
+    if constexpr (kNodes == 2) {
+      const Bytes mean = _mm_avg_epu8(_mm_xor_si128(a, mask22), _mm_xor_si128(b, mask22));
+      return _mm_xor_si128(mean, mask22);
+    } else {
+      const Bytes c = LoadNode(table + at[4]), d = LoadNode(table + at[6]);
+      const Bytes p = _mm_avg_epu8(a, b), q = _mm_avg_epu8(c, d);
+      const Bytes carry = Majority(_mm_xor_si128(a, b), _mm_xor_si128(c, d), Load(masks.bit[1]));
+      const Bytes excess = _mm_and_si128(Majority(_mm_xor_si128(p, q), carry, mask22), _mm_set1_epi8(1));
+      return _mm_sub_epi8(_mm_avg_epu8(p, q), excess);
+    }
+  }
+
+  // Looks the nodes up and smooths each step with the one before. `running_` holds a step's inks, inverted by
+  // its mask, so that the rounding average rounds as the noise says.
+  void MixNodes() {
+    const uint8_t* tables[2] = {reinterpret_cast<const uint8_t*>((*call_.luts)[0]->node_table),
+                                reinterpret_cast<const uint8_t*>((*call_.luts)[1]->node_table)};
+    Bytes running = running_, mask_before = running_mask_;
+    for (int i = 0; i < steps_; ++i) {
+      const NoiseMasks::Entry& masks = kNoiseMasks.by_bits[noise_[i] >> 4 & 7];
+      const Bytes mask = Load(masks.bit[0]);
+      const uint8_t* table = tables[pixels_[0][kChannels][i] & 1];
+      const uint32_t* nodes = nodes_ + (i & ~1) * kNodes + (i & 1);
+      const Bytes fresh = _mm_xor_si128(Mean(table, nodes, masks), mask);
+      const Bytes before = _mm_xor_si128(running, _mm_xor_si128(mask, mask_before));
+      const Bytes smooth = Load(kNoiseMasks.by_bits[~smooth_[i] & 7].bit[0]);  // no branch: both are common
+      running = _mm_avg_epu8(Select(smooth, before, fresh), fresh);
+      mask_before = mask;
+      StoreInks(i, _mm_xor_si128(running, mask));
+    }
+    running_ = running;
+    running_mask_ = mask_before;
+  }
+
+  void StoreInks(int i, Bytes inks) {
+    uint8_t* to = inks_ + i * kInkBytes;
+    Detach(to);
+    if constexpr (kInkBytes == 16) {
+      Store(to, inks);
+    } else if constexpr (kInkBytes == 8) {
+      _mm_storel_epi64(reinterpret_cast<Bytes*>(to), inks);
+    } else {
+      const int32_t word = _mm_cvtsi128_si32(inks);
+      std::memcpy(to, &word, 4);
+    }
+  }
+
+  void WritePlanes() {
+    const int32_t columns = std::min(2 * steps_, call_.planes->row_length - column_);
+    for (int32_t at = 0; at < columns; at += 2 * kGroup) {
+      Bytes inks[kInkBytes];
+#pragma GCC unroll 16
+      for (int i = 0; i < kInkBytes; ++i) inks[i] = Load(inks_ + at / 2 * kInkBytes + 16 * i);
+      Turn(inks);
+#pragma GCC unroll 16
+      for (int i = 0; i < N; ++i)
+        WriteColumns(i, column_ + at, columns - at, inks[InkVector<S, N>::Position(i)]);
+    }
+  }
+
+  void WriteColumns(int ink, int32_t column, int32_t room, Bytes steps) {
+    const Bytes left = _mm_unpacklo_epi8(steps, steps), right = _mm_unpackhi_epi8(steps, steps);
+    for (int line = 0; line < kLines; ++line) {
+      uint8_t* row = rows_[line][ink];
+      if (!row) continue;
+      if (room >= 2 * kGroup) {
+        Store(row + column, left);
+        Store(row + column + 16, right);
+      } else {
+        uint8_t both[2 * kGroup];
+        Store(both, left);
+        Store(both + 16, right);
+        std::memcpy(row + column, both, room);
+      }
+    }
+  }
+
+  void SeparateMixedBlocks() {
+    for (int group = 0; group < steps_; group += 8) {
+      if (_mm_movemask_epi8(Load(mixed_.at(group))) == 0) continue;
+      for (int i = group; i < std::min(group + 8, steps_); ++i)
+        if (mixed_[i]) SeparateMixedBlock(i);
+    }
+  }
+
+  // The step's four pixels by themselves, over what the passes left there.
+  void SeparateMixedBlock(int i) {
+    separator_.SetStep(static_cast<uint32_t>(noise_[i]) << 16, bases_[i]);
+    typename InkVector<S, N>::Type inks[2];
+    for (int line = 0; line < kLines; ++line) {
+      for (int side = 0; side < 2; ++side) {
+        Pixel<S> pixel;
+        for (int c = 0; c < kChannels; ++c) pixel.value[c] = pixels_[line][c][i] >> 8 * side & 0xFF;
+        pixel.intent = pixels_[line][kChannels][i] >> 8 * side & 0xFF;
+        separator_.LookUpAlone(pixel, inks[side]);
+      }
+      writer_.Write(line, column_ + 2 * i, inks[0], inks[1]);
+    }
+  }
+
+  void KeepLast() {
+    noise_.KeepLast();
+    mixed_.KeepLast();
+    for (auto& channel : pixels_[0]) channel.KeepLast();
+  }
+
+  const SeparationCall& call_;
+  const LinePairInput& in_;
+  NoiseRounds noise_rounds_;
+  Separator<S, N, kPlain> separator_;
+  PlaneWriter<S, N, kPlain> writer_;
+  uint8_t* rows_[kLines][N];
+  uint8_t* intent_rows_[kLines];
+  bool has_intents_;
+
+  int32_t column_ = 0;   // first column of the round
+  int32_t columns_ = 0;  // columns and steps of the round
+  int32_t steps_ = 0;
+  Steps<uint16_t> noise_, bases_;
+  Steps<uint16_t> pixels_[kLines]
+                         [kChannels + 1];  // left pixel in the low byte; the last channel is the class
+  Steps<uint16_t> means_[kChannels];
+  Steps<uint16_t> mixed_, smooth_;               // all ones or 0
+  alignas(16) uint32_t nodes_[kRound * kNodes];  // node k of two steps side by side
+  alignas(16) uint8_t inks_[kRound * kInkBytes];
+  Bytes running_ = _mm_setzero_si128();
+  Bytes running_mask_ = _mm_setzero_si128();
+};
+
+template <class S, int N, bool SameLine>
+void SeparateRounds(const SeparationCall& call) {
+  const LinePairInput& in = call.input;
+  if (SetOutputSpan(call.planes, int64_t{in.first} * in.h_expansion, int64_t{in.end} * in.h_expansion) &&
+      in.first < in.end)
+    Rounds<S, N, SameLine>(call).Run();
+}
+
+// A plain family with these members in place of the slow ones.
+template <class S, int... Inks>
+inline constexpr SeparationKernelRow kFastTable[] = {
+    {Inks, SeparateRounds<S, Inks, true>, SeparateRounds<S, Inks, false>, SeparateHalf<S, Inks, kPlain>}...,
+    {-1, nullptr, nullptr, nullptr}};
+
+}  // namespace qxhr::separation

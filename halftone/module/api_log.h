@@ -1,0 +1,65 @@
+// The module's call trace: every exported function and every engine call with its arguments and results, in a
+// text file of its own for each module object. On while the core's log object says so; it has no effect on
+// printing.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "halftone/module/job_records.h"
+#include "qxhr/htif.h"
+
+namespace qxhr {
+
+class ApiLog {
+ public:
+  // Chooses the names of the object's files the first time. A log object without a prefix writes nothing.
+  void Bind(QxhrLogger* logger);
+
+  // A failure's message goes to the core's error log, traced or not; every line is a message of its own.
+  void ReportError(std::string_view text) const;
+
+  // Around every call: Enter, its arguments, Call, the work, Back, its results, one of the Returns.
+  void Enter(const char* function);
+  void Call() { ++depth_; }
+  void Back() { --depth_; }
+  void Return(uint32_t code);
+  void ReturnFromEngine(int32_t code);
+  void ReturnNothing();
+  void Note(const char* text);
+
+  void Number(const char* name, int32_t value);
+  void Result(const char* name, const void* value);  // the int32 behind the pointer
+  void Address(const char* name, const void* value);
+  void Bytes(const char* name, std::span<const uint8_t> values);
+  void Numbers(const char* name, std::span<const int32_t> values);
+
+  void Record(const HTIF_INIT_PARAM& init);
+  void Record(const HTIF_DO_PARAM* band);
+  void Record(const HTIF_DO_OUTPUT* output);
+  void Record(const HTIF_SWITCH_POS* positions);
+  void Record(const JobRecords& job);
+  void Record(const OZR_CPR_JOB_SETTING& setting);
+  // A line pair for the engine: `channels` lines in and `rows` out for each line.
+  void Record(const char* rows_name, uint8_t* const* output, int32_t rows, const ConvertCall& call,
+              int32_t channels);
+
+  // Binary copies of what the core handed in, beside the trace. The first kind needs no trace.
+  void DumpBlock(const char* suffix, std::span<const uint8_t> block) const;
+  void DumpPrinterId(std::span<const uint8_t> block) const;
+
+ private:
+  bool on() const { return logger_ && !path_.empty() && (logger_->flags & kLogModuleApi); }
+  bool dumps_records() const { return on() && logger_->enabled; }
+  void Line(const std::string& text, int32_t more_tabs = 0);
+
+  QxhrLogger* logger_ = nullptr;
+  std::string stem_;
+  std::string path_;
+  std::string printer_id_path_;
+  int32_t depth_ = 0;
+};
+
+}  // namespace qxhr

@@ -1,0 +1,243 @@
+// How the trace writes values and records.
+#include <algorithm>
+
+#include "common/logger.h"
+#include "halftone/module/api_log.h"
+
+namespace qxhr {
+namespace {
+
+// " name = { 1, 2, 3 }", cut after `shown` values.
+template <class Value, class Format>
+std::string ListText(const char* name, std::span<const Value> values, size_t shown, Format&& format) {
+  if (!values.data()) return MessageText(" %s = NULL\n", name);
+  std::string text = MessageText(" %s = { ", name);
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (i > 0) text += ", ";
+    if (i == shown) {
+      text += "...";
+      break;
+    }
+    text += format(values[i]);
+  }
+  return text + " }\n";
+}
+
+template <class Value>
+std::string DecimalList(const char* name, std::span<const Value> values, size_t shown = 32) {
+  return ListText(name, values, shown, [](Value value) { return std::to_string(value); });
+}
+
+std::string AddressText(const void* address) {
+  return MessageText("%zxh", static_cast<size_t>(reinterpret_cast<uintptr_t>(address)));
+}
+
+std::string AddressList(const char* name, const void* const* addresses, int32_t count) {
+  if (!addresses) return MessageText("\t %s = NULL\n", name);
+  return ListText(name, std::span(addresses, static_cast<size_t>(count)), 2 * kMaxPlanes, AddressText);
+}
+
+struct Field {
+  const char* name;
+  int32_t value;
+};
+
+// "a = 1, b = 2"
+std::string FieldText(std::initializer_list<Field> fields) {
+  std::string text;
+  for (const Field& field : fields)
+    text += MessageText("%s%s = %d", text.empty() ? "" : ", ", field.name, field.value);
+  return text;
+}
+
+// A count or value whose bytes stand in words of their own.
+uint32_t JoinBytes(const uint32_t* words) {
+  return (words[0] & 0xFF) | (words[1] & 0xFF) << 8 | (words[2] & 0xFF) << 16 | (words[3] & 0xFF) << 24;
+}
+
+}  // namespace
+
+void ApiLog::Number(const char* name, int32_t value) {
+  if (on()) Line(MessageText("\t %s = %d\n", name, value));
+}
+
+void ApiLog::Result(const char* name, const void* value) {
+  if (!on()) return;
+  if (value)
+    Number(name, *static_cast<const int32_t*>(value));
+  else
+    Line(MessageText("\t %s = NULL\n", name));
+}
+
+void ApiLog::Address(const char* name, const void* value) {
+  if (on()) Line(MessageText("\t %s = %s\n", name, value ? AddressText(value).c_str() : "NULL"));
+}
+
+void ApiLog::Bytes(const char* name, std::span<const uint8_t> values) {
+  if (on()) Line(DecimalList(name, values), 1);
+}
+
+void ApiLog::Numbers(const char* name, std::span<const int32_t> values) {
+  if (on()) Line(DecimalList(name, values), 1);
+}
+
+void ApiLog::Record(const HTIF_INIT_PARAM& init) {
+  if (!dumps_records()) return;
+  Line("\t initParam\n");
+  for (const Field& field : {Field{"ht_conv_index", init.ht_conv_index},
+                             {"ht_input_img_is_white", init.ht_input_img_is_white},
+                             {"cmm_subtype_proper", init.cmm_subtype_proper},
+                             {"ht_mode", init.ht_mode}})
+    Line("\t\t " + FieldText({field}) + "\n");
+}
+
+void ApiLog::Record(const HTIF_DO_PARAM* band) {
+  if (!dumps_records()) return;
+  if (!band) return Line("\t pDoParam = NULL\n");
+  const int32_t channels = std::clamp<int32_t>(band->inputChNum, 1, std::size(band->inputData));
+  std::string planes;
+  for (int32_t i = 0; i < channels; ++i) planes += (i > 0 ? ", " : "") + AddressText(band->inputData[i]);
+  const QxhrRect& clip = band->clipRect;
+  Line("\t pDoParam\n");
+  Line("\t\t " + FieldText({{"inputChNum", band->inputChNum}}) + ", inputData = { " + planes + " }\n");
+  Line("\t\t " +
+       FieldText({{"bpl", band->bpl},
+                  {"h_data_size", band->h_data_size},
+                  {"width", band->width},
+                  {"height", band->height},
+                  {"yExpand", band->yExpand},
+                  {"xOffset", band->xOffset},
+                  {"yOffset", band->yOffset}}) +
+       "\n");
+  Line(MessageText("\t\t clipRect = { %d, %d, %d, %d }, ccc_yOffset = %d\n", clip.left, clip.top, clip.right,
+                   clip.bottom, band->ccc_yOffset));
+}
+
+void ApiLog::Record(const HTIF_DO_OUTPUT* output) {
+  if (!dumps_records()) return;
+  if (!output) return Line("\t pDoOutoput = NULL\n");
+  const size_t inks = static_cast<size_t>(std::clamp<int32_t>(output->inkNum, 0, std::size(output->inkCode)));
+  Line("\t pDoOutoput\n");
+  Line("\t\t outputData = " + AddressText(output->outputData) + ",");
+  Line(MessageText(" bufferHeight = %d, inkOffset = %d\n", output->bufferHeight, output->inkOffset));
+  Line("\t\t " +
+       FieldText({{"vPos", output->vPos},
+                  {"outputLineNum", output->outputLineNum},
+                  {"outputHeadNum", output->outputHeadNum},
+                  {"outputLineSize", output->outputLineSize}}) +
+       "\n");
+  Line(MessageText("\t\t inkNum = %d", output->inkNum) +
+       DecimalList(", inkCode", std::span<const int32_t>(output->inkCode, inks)));
+}
+
+void ApiLog::Record(const HTIF_SWITCH_POS* positions) {
+  constexpr uint32_t kShown = 12;
+  if (!on()) return;
+  if (!positions) return Line("\t switch_pos = NULL\n");
+  const uint32_t count = JoinBytes(positions->num);
+  std::string text = MessageText("\t ht_switch : num = %u, Data = { ", count);
+  for (uint32_t i = 0; i < std::min(count, kShown); ++i)
+    text += MessageText("%u, ", JoinBytes(positions->entries[i]));
+  Line(text + (count > kShown ? "..." : "") + " }\n");
+}
+
+void ApiLog::Record(const JobRecords& job) {
+  if (!on()) return;
+  const OZR_CPR_IMAGE& image = job.image;
+  Line("\t\t image\n");
+  Line("\t\t\t " +
+       FieldText({{"input_type", image.input_type},
+                  {"element_size", image.element_size},
+                  {"pixel_offset", image.pixel_offset},
+                  {"intent_offset", image.intent_offset},
+                  {"h_size_max", image.h_size_max}}) +
+       ", image_normalize = OZR_CPR_IMAGE_NOT_NORMALIZE\n");
+
+  const OZR_CPR_HALFTONE& halftone = job.halftone;
+  Line("\t\t halftone\n");
+  Line("\t\t\t " + FieldText({{"output_type", halftone.output_type},
+                              {"media_type", halftone.media_type},
+                              {"intent_type", halftone.intent_type},
+                              {"cm_sub_type", halftone.cm_sub_type},
+                              {"ht_type", halftone.ht_type}}));
+  Line("\t\t\t " +
+       FieldText({{"h_resolution", halftone.h_resolution},
+                  {"v_resolution", halftone.v_resolution},
+                  {"bit_per_color", halftone.bit_per_color},
+                  {"ht_sub_type", halftone.ht_sub_type},
+                  {"h_expansion", halftone.h_expansion},
+                  {"v_expansion", halftone.v_expansion}}) +
+       "\n");
+
+  const OZR_CPR_COLOR_ADJ& color = job.color_adj;
+  const OZR_CPR_MTND_ADJ mono;
+  Line("\t\t option\n");
+  Line("\t\t color_adj\n", 1);
+  Line("\t\t\t " +
+           FieldText({{"gamma", color.gamma},
+                      {"brightness", color.brightness},
+                      {"contrast;", color.contrast},
+                      {"saturation", color.saturation},
+                      {"r_strength", color.r_strength},
+                      {"g_strength", color.g_strength},
+                      {"b_strength", color.b_strength}}) +
+           "\n",
+       1);
+  Line("\t\t mtnd_adj\n", 1);
+  Line("\t\t\t " +
+           FieldText({{"circle_x", mono.circle_x},
+                      {"circle_y", mono.circle_y},
+                      {"mono_gamma", mono.mono_gamma},
+                      {"mono_brightness", mono.mono_brightness},
+                      {"mono_contrast", mono.mono_contrast},
+                      {"shadow_tonality", mono.shadow_tonality},
+                      {"highlight_tonality", mono.highlight_tonality},
+                      {"max_od", mono.max_od},
+                      {"highlight_point", mono.highlight_point}}) +
+           "\n",
+       1);
+  const auto hexadecimal = [](uint8_t value) { return MessageText("%02Xh", value); };
+  Line(ListText("printer_id", std::span(job.printer_id), job.printer_id.size(), hexadecimal), 3);
+  Line(DecimalList("calib_table", std::span(job.calib_table), 4), 3);
+  Line(DecimalList("multi_duty", std::span<const int32_t>(job.multi_duty)), 3);
+  Line(DecimalList("user_spec_color", std::span(job.user_colors), 4), 3);
+}
+
+void ApiLog::Record(const OZR_CPR_JOB_SETTING& setting) {
+  if (!on()) return;
+  Line("\t\t OZR_CPR_JOB_SETTING");
+  Line(
+      MessageText("InkElement : %d, SlutTableType : %d, GridTableType : %d, DitherOrderType : %d, "
+                  "DitherOutbit : %d, SmlDirectCalib : %d, SmlOrderType : %d, SmlOutdot : %d \n",
+                  setting.InkElement, setting.SlutTableType, setting.GridTableType, setting.DitherOrderType,
+                  setting.DitherOutbit, setting.SmlDirectCalib, setting.SmlOrderType, setting.SmlOutdot));
+}
+
+void ApiLog::Record(const char* rows_name, uint8_t* const* output, int32_t rows, const ConvertCall& call,
+                    int32_t channels) {
+  if (!on()) return;
+  const auto list = [&](const char* name, auto* lines, int32_t count) {
+    Line(AddressList(name, reinterpret_cast<const void* const*>(lines), count), 1);
+  };
+  list("input_buffer", call.input_buffer, call.v_size * channels);
+  list("intent_data", call.intent_data, call.v_size);
+  list(rows_name, output, call.v_size * rows);
+  Line("\t " +
+       FieldText({{"h_size", call.h_size},
+                  {"h_offset", call.h_offset},
+                  {"v_size", call.v_size},
+                  {"v_position", call.v_position}}) +
+       "\n");
+}
+
+void ApiLog::DumpPrinterId(std::span<const uint8_t> block) const {
+  constexpr uint32_t kWanted = kLogColourConversion | kLogApi;
+  if (!logger_ || printer_id_path_.empty() || (logger_->flags & kWanted) != kWanted) return;
+  // The payload stands behind the tag, the length (one byte, or two behind the second tag) and one more byte.
+  const uint8_t tag = block.empty() ? 0 : block[0];
+  const size_t head = tag == 0x30 ? 4 : 3;
+  if ((tag == 0x20 || tag == 0x30) && block.size() > head)
+    AppendToFile(printer_id_path_.c_str(), block.data() + head, block.size() - head);
+}
+
+}  // namespace qxhr

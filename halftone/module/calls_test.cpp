@@ -1,0 +1,288 @@
+// The exported functions around the page: refusals and their messages, sizes, when an engine may stay, files.
+#include <gtest/gtest.h>
+
+#include "common/tdff.h"
+#include "halftone/module/test_host.h"
+
+namespace qxhr {
+namespace {
+
+TEST(HalftoneCalls, NullHandlesAreRefused) {
+  uint32_t number = 0;
+  EXPECT_EQ(HTIF_EndPage(nullptr), QXHR_ERR_MEMORY);
+  EXPECT_EQ(HTIF_Terminate(nullptr), 0u);
+  EXPECT_EQ(HTIF_StartPage(nullptr, nullptr), QXHR_ERR_PARAM);
+  EXPECT_EQ(HTIF_GetProcessLine(nullptr, &number), QXHR_ERR_PARAM);
+  EXPECT_EQ(HTIF_Initialize(nullptr, nullptr), QXHR_ERR_PARAM);
+}
+
+TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
+  struct Case {
+    const char* name;
+    void (*prepare)(TestHost& host);
+    uint32_t result;
+    const char* message;
+  };
+  static int32_t switching_code = QXHR_CH_MARKED_MONO, custom_value = 1;
+  static QXHR_CUSTOM_PARAM custom = {624, 1, &custom_value};
+  static IMAGE_INFO images[2];
+  static int32_t own_index = 0;
+  static CCC channel = {0, 1, &own_index, &own_index};
+  const Case cases[] = {
+      {"no source inks", [](TestHost& h) { h.Remove(kParamSourceInksetAll); }, 0x05000000,
+       "HT: GetValue(INKSET_ALL(src)) inkcode can't get"},
+      {"no printer inks", [](TestHost& h) { h.Remove(kParamPrintInksetAll); }, 0x05000000,
+       "HT: GetValue(INKSET_ALL(prt)) inkcode can't get"},
+      {"no input inks", [](TestHost& h) { h.Remove(kParamInksetRgb); }, 0x05000000,
+       "HT: GetValue(RGBSET_ALL) inkcode can't get"},
+      {"no resource set", [](TestHost& h) { h.Remove(kParamPrintModeIndex); }, 0x0A000000, ""},
+      {"no brightness", [](TestHost& h) { h.Remove(kParamBrightness); }, 0x03000000,
+       "HT: color control parameter error"},
+      {"no resource file", [](TestHost& h) { h.SetText(kParamHalftoneResource, h.path("none")); }, 0x7F10EA63,
+       "HT: Halftone Module StartJob Error(60003:0)"},
+      {"no such output type", [](TestHost& h) { h.Set(kParamOutputType, 21); }, 0x7F104E28,
+       "HT: Halftone Module Initialize Error(20008:0)"},
+      {"adjustment for white ink", [](TestHost& h) { h.Set(kParamLutAdjust, 1); }, 0x7F10C36F, ""},
+      {"added resources without a folder", [](TestHost& h) { h.Set(kParamPrintModeIndex, 100000001); },
+       0x0A000000, "HT: resource initialize error"},
+      {"added resources without their file",
+       [](TestHost& h) {
+         h.Set(kParamPrintModeIndex, 100000001);
+         h.SetText(kParamSecondPrintModeFolder, h.path(""));
+       },
+       0x0C000000, "HT: resource initialize error"},
+      {"odd scale", [](TestHost& h) { h.Set(kParamHalftoneResX, 420); }, 0x03000000,
+       "HT: input resolution error"},
+      {"five colour channels", [](TestHost& h) { h.image.data_ch_num = 5; }, 0x04000000,
+       "HT: input type error"},
+      {"unknown custom parameter",
+       [](TestHost& h) {
+         h.conversion.custom_param_num = 1;
+         h.conversion.p_custom_param = &custom;
+       },
+       0x03000000, "HT: CUSTOM_PARAM ID error"},
+      {"image index outside the list", [](TestHost& h) { h.conversion.image_index = 1; }, 0x7F000000, ""},
+      {"output ink outside the set", [](TestHost& h) { h.inks[2] = 299; }, 0x0A000000, ""},
+      {"image without width", [](TestHost& h) { h.image.image_size_x = 0; }, 0x0A000000, ""},
+      {"enormous width", [](TestHost& h) { h.image.image_size_x = INT32_MAX; }, 0x0A000000, ""},
+      {"printer id longer than its parameter",
+       [](TestHost& h) {
+         h.SetBytes(kParamPrinterIdBlock, {0x20, 9, 1});
+       },
+       0x03000000, "HT: color control parameter error"},
+      {"calibration table longer than its parameter",
+       [](TestHost& h) {
+         h.SetBytes(kParamCalibrationTable, {200, 0, 0, 0, 1});
+       },
+       0x03000000, "HT: color control parameter error"},
+      {"colours longer than their parameter",
+       [](TestHost& h) {
+         h.SetBytes(kParamSpotColorTable, {4, 1, 255, 0, 1});
+       },
+       0x03000000, "HT: spot color table error"},
+      {"stacked printing", [](TestHost& h) { h.init.stacked_mode = 1; }, 0x04000000,
+       "HT: stacked printing is not supported"},
+      {"ink limit", [](TestHost& h) { h.Set(kParamInkLimitPercent, 200); }, 0x04000000,
+       "HT: ink layers and ink limits are not supported"},
+      {"calibration",
+       [](TestHost& h) {
+         h.SetBytes(kParamCalibration, std::vector<uint8_t>(769));
+         h.Set(kParamCalibrationMatches, 1);
+       },
+       0x04000000, "HT: calibration is not supported"},
+      {"conversion channels",
+       [](TestHost& h) {
+         h.init.color_conv_ch_info_num = 1;
+         h.init.p_color_conv_ch_info = &channel;
+       },
+       0x04000000, "HT: colour conversion channels are not supported"},
+      {"switching images",
+       [](TestHost& h) {
+         images[0] = images[1] = h.image;
+         images[1].p_data_ch_code = &switching_code;
+         h.init.p_image_info = images;
+         h.init.ht_image_info_num = 2;
+         h.init.switch_image_max = 1;
+         h.SetBytes(kParamSwitchPositions, std::vector<uint8_t>(16));
+       },
+       0x04000000, "HT: switching images are not supported"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    TestHost host(16, 16);
+    host.TurnLogOn(0);
+    EXPECT_EQ(host.Initialize(), 0u);
+    c.prepare(host);
+    uint32_t need = 0;
+    EXPECT_EQ(HTIF_ReInitCheck(host.handle, &host.init, &need), 0u);
+    EXPECT_EQ(host.Initialize(), c.result);
+    EXPECT_EQ(host.handle, nullptr);
+    EXPECT_STREQ(host.log.last_error, c.message);
+  }
+}
+
+TEST(HalftoneCalls, BuffersHoldWhatACallWrites) {
+  struct Case {
+    int32_t image_resolution, bits, row_bytes;
+  };
+  for (const Case& c : {Case{600, 1, 16}, {600, 2, 28}, {300, 1, 28}, {400, 1, 20}, {1200, 1, 8}}) {
+    TestHost host(100, 10);
+    host.image.image_res_x = c.image_resolution;
+    host.Set(kParamHalftoneBitsPerColor, c.bits);
+    ASSERT_EQ(host.Initialize(), 0u);
+    uint32_t size = 0, lines = 0;
+    EXPECT_EQ(HTIF_GetOutputBufferSize(host.handle, &size, 0, 0), 0u);
+    EXPECT_EQ(size, static_cast<uint32_t>(2 * 4 * c.row_bytes));
+    EXPECT_EQ(HTIF_GetOutputBufferSize(host.handle, &size, 5, 3), 0u);
+    EXPECT_EQ(size, static_cast<uint32_t>(5 * 3 * c.row_bytes));
+    EXPECT_EQ(HTIF_GetOutBufSizeInHtBuf(host.handle, &size, &lines), 0u);
+    EXPECT_EQ(size, static_cast<uint32_t>(2 * 4 * c.row_bytes));
+    EXPECT_EQ(lines, 2u);
+  }
+  TestHost host(100, 10);
+  ASSERT_EQ(host.Initialize(), 0u);
+  uint32_t size = 7;
+  EXPECT_EQ(HTIF_GetInkBufferSize(host.handle, &size, 3, 0), 0u);
+  EXPECT_EQ(size, 1600u);
+  EXPECT_EQ(HTIF_GetOutputBufferSize(host.handle, &size, 1 << 28, 16), QXHR_ERR_MEMORY);
+  EXPECT_EQ(size, 0u);
+  EXPECT_EQ(HTIF_GetOutputBufferSize(host.handle, nullptr, 1, 1), QXHR_ERR_PARAM);
+}
+
+TEST(HalftoneCalls, AnEngineStaysOnlyForTheSameJob) {
+  struct Case {
+    const char* name;
+    void (*change)(TestHost& host);
+    uint32_t need;
+  };
+  const Case cases[] = {
+      {"nothing", [](TestHost&) {}, 0},
+      {"bits", [](TestHost& h) { h.Set(kParamHalftoneBitsPerColor, 2); }, 1},
+      {"gamma", [](TestHost& h) { h.Set(kParamGamma, 150); }, 1},
+      {"resource set", [](TestHost& h) { h.Set(kParamPrintModeIndex, 2); }, 1},
+      {"object types", [](TestHost& h) { h.image.data_ch_num = h.image.bytes_for_next_pixel = 4; }, 1},
+      {"other colours for object types",
+       [](TestHost& h) {
+         h.SetBytes(kParamSpotColorTable, {4, 1, 1, 0, 9, 9, 9, 9});
+       },
+       1},
+      {"media type missing", [](TestHost& h) { h.Remove(kParamMediaType); }, 1},
+      {"fewer output inks", [](TestHost& h) { h.conversion.out_ink_num = 2; }, 0},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    TestHost host(16, 4);
+    ASSERT_EQ(host.Initialize(), 0u);
+    c.change(host);
+    uint32_t need = 9;
+    EXPECT_EQ(HTIF_ReInitCheck(host.handle, &host.init, &need), 0u);
+    EXPECT_EQ(need, c.need);
+    EXPECT_EQ(host.Print(Flat(16, 4, {0, 0, 0, 0}), {4}).lines(), 4);
+  }
+}
+
+TEST(HalftoneCalls, BandsOutsideAPageAreRefused) {
+  TestHost host(16, 4);
+  const auto black = Flat(16, 4, {0, 0, 0});
+  host.TurnLogOn(0);
+  ASSERT_EQ(host.Initialize(), 0u);
+  HTIF_DO_PARAM band = host.Band(black, 0, 1), empty = band, flat = band;
+  empty.bpl = 0;
+  flat.yExpand = 0;
+  EXPECT_EQ(host.Halftone(band), -1);
+  EXPECT_EQ(host.result, QXHR_ERR_PARAM);
+  EXPECT_STREQ(host.log.last_error, "HT: halftone parameter error");
+  EXPECT_EQ(host.Halftone(empty), 0);
+  host.OpenPage(16);
+  EXPECT_EQ(host.Halftone(flat), -1);
+  EXPECT_EQ(host.Halftone(band), 0);  // kept
+  EXPECT_EQ(HTIF_EndPage(host.handle), 0u);
+  EXPECT_EQ(host.Flush(), 0);
+  HTIF_DO_OUTPUT no_rows{};
+  host.OpenPage(16);
+  EXPECT_EQ(HTIF_DoHalftone(host.handle, &band, &no_rows), QXHR_ERR_PARAM);
+  EXPECT_EQ(HTIF_DoHalftone(host.handle, &band, nullptr), QXHR_ERR_PARAM);
+
+  int32_t position = 0;
+  EXPECT_EQ(HTIF_SetVPosition(host.handle, 7), 0u);
+  EXPECT_EQ(HTIF_SetVPosition(host.handle, -1), QXHR_ERR_PARAM);
+  EXPECT_EQ(HTIF_GetVPosition(host.handle, &position), 0u);
+  EXPECT_EQ(position, 7);
+}
+
+TEST(HalftoneCalls, HalftonedImagesNeedNoEngineAfterwards) {
+  TestHost host(16, 4);
+  host.image.data_type = QXHR_DATA_HALFTONED;
+  host.image.bytes_for_next_pixel = -1;
+  host.channels = {200, 201, 202, 203};
+  host.Set(kParamInputTypeInks, 104);
+  host.OpenPage(16);
+  HTIF_DO_OUTPUT output{};
+  output.outputLineNum = 5;
+  EXPECT_EQ(HTIF_DoHalftone(host.handle, nullptr, &output), 0u);
+  EXPECT_EQ(output.outputLineNum, 5);
+  EXPECT_EQ(HTIF_EndPage(host.handle), 0u);
+}
+
+TEST(HalftoneCalls, InksAreKnownAfterTheStart) {
+  TestHost host(16, 4);
+  ASSERT_EQ(host.Initialize(), 0u);
+  EXPECT_EQ(host.Value(kParamInkOrder), (std::vector<uint8_t>{1, 2, 3, 0}));
+  uint32_t count = 0;
+  uint8_t* order = nullptr;
+  EXPECT_EQ(HTIF_GetInkOrder(host.handle, &count, &order), 0u);
+  EXPECT_EQ(std::vector<uint8_t>(order, order + count), host.Value(kParamInkOrder));
+
+  int32_t at_0[4] = {}, at_255[4] = {};
+  EXPECT_EQ(HTIF_GetDoubleGamma(host.handle, 3, at_0, at_255), QXHR_ERR_PARAM_OUTRANGE);
+  EXPECT_EQ(HTIF_GetDoubleGamma(host.handle, 4, at_0, at_255), 0u);
+  EXPECT_EQ(at_255[3], 100);
+
+  // The source set may name the inks in another order, with gaps.
+  host.SetList(kParamSourceInksetAll, {203, -1, 200, 201, 202});
+  ASSERT_EQ(host.Initialize(), 0u);
+  uint8_t black[] = {0, 0, 0}, values[4] = {};
+  EXPECT_EQ(HTIF_GetColorConvertData(host.handle, values, black), 0u);
+  EXPECT_EQ(std::vector<uint8_t>(values, values + 4), (std::vector<uint8_t>{255, 0, 0, 0}));
+}
+
+TEST(HalftoneCalls, ASetsOwnFileReplacesSingleResources) {
+  // One resource is damaged in the common file and whole in the set's own one.
+  const ResourceMap all = MakeHalftoneSet();
+  int used = 0;
+  TestHost whole(16, 16);
+  const auto grey = Flat(16, 16, {130, 130, 130});
+  const InkPage expected = whole.Print(grey, {16});
+  for (const auto& [replaced, bytes] : all) {
+    ResourceMap damaged = all;
+    damaged[replaced].resize(bytes.size() / 2);
+    TestHost host(16, 16, damaged);
+    const uint32_t result = host.Initialize();
+    if (result == 0) continue;  // not used by this page
+    ++used;
+    EXPECT_TRUE(result == 0x7F10EA63 || result == 0x7F10EA65) << replaced;
+    host.Set(kParamPrintModeIndex, 100000001);
+    host.SetText(kParamSecondPrintModeFolder, host.path("."));
+    host.WriteFile("qxmc_rsp100000001.tdf", MakeHalftoneFile({{replaced, bytes}}));
+    EXPECT_TRUE(host.Print(grey, {16}) == expected) << replaced;
+  }
+  EXPECT_EQ(used, 5);
+}
+
+TEST(HalftoneCalls, TheTraceTellsEveryCallAndItsResult) {
+  TestHost host(16, 4);
+  host.TurnLogOn(0);
+  host.Print(Flat(16, 4, {0, 0, 0}), {3, 4});
+  EXPECT_EQ(host.ReadFile("log_API_HT1.log"), "");
+  host.log.flags = kLogModuleApi;
+  host.Print(Flat(16, 4, {0, 0, 0}), {3, 4});
+  host.Remove(kParamSourceInksetAll);
+  host.Initialize();
+  const std::string trace = host.ReadFile("log_API_HT1.log");
+  for (const char* line : {"[HTIF_Initialize]\n", "\t[OZR_CPR_Halftone]\n", "\t return_code = 0h(0)\n\n",
+                           "\t return_code = 5000000h(83886080)\n\n"})
+    EXPECT_NE(trace.find(line), std::string::npos) << line;
+}
+
+}  // namespace
+}  // namespace qxhr

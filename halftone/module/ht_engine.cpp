@@ -1,0 +1,132 @@
+#include "halftone/module/ht_engine.h"
+
+namespace qxhr {
+namespace {
+
+const uint8_t* DataOrNull(const std::vector<uint8_t>& block) {
+  return block.empty() ? nullptr : block.data();
+}
+
+void TraceValue(ApiLog& log, int32_t kind, const void* value) {
+  log.Number("area_no", 0);
+  log.Number("kind", kind);
+  if (kind == OZR_LUT_ADJUST_W_PRINT_OUTPUT) log.Result("type", value);
+}
+
+}  // namespace
+
+template <class Work, class Trace>
+int32_t HtEngine::Traced(const char* function, Work&& work, Trace&& arguments) {
+  log_.Enter(function);
+  arguments();
+  log_.Call();
+  const int32_t code = work();
+  log_.Back();
+  log_.ReturnFromEngine(code);
+  return code;
+}
+
+template <class Work>
+int32_t HtEngine::Traced(const char* function, Work&& work) {
+  return Traced(function, work, [] {});
+}
+
+HtEngine::~HtEngine() {
+  if (instance_) Traced("OZR_CPR_DeleteInstance", [&] { return instance_.reset(), 0; });
+}
+
+int32_t HtEngine::Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& host) {
+  const OZR_CPR_OPTION option{
+      .color_adj = records.color_adj,
+      .printer_id = DataOrNull(records.printer_id),
+      .calib_table = DataOrNull(records.calib_table),
+      .multi_duty = records.multi_duty,
+      // Only object types select them.
+      .user_spec_color = records.image.intent_offset != 0 ? DataOrNull(records.user_colors) : nullptr};
+  const auto create = [&] {
+    log_.DumpPrinterId(records.printer_id);
+    OZR_CPR_INSTANCE* instance = nullptr;
+    const int32_t code =
+        OZR_CPR_CreateInstanceEx(&instance, &records.image, &records.halftone, &option, &host, kModeHalftone);
+    instance_.reset(instance);
+    return code;
+  };
+  channels_ = records.lines.channel_count;
+  planes_ = records.plane_count;
+  return Traced("OZR_CPR_CreateInstanceEx", create, [&] {
+    log_.Record(records);
+    log_.Number("mode", kModeHalftone);
+    log_.Number("area_num", 1);
+  });
+}
+
+int32_t HtEngine::SetValue(int32_t kind, const void* value) {
+  return Traced(
+      "OZR_CPR_SetValue", [&] { return OZR_CPR_SetValue(instance_.get(), kind, value); },
+      [&] { TraceValue(log_, kind, value); });
+}
+
+int32_t HtEngine::StartJob() {
+  OZR_CPR_JOB_SETTING setting;
+  const int32_t code = Traced(
+      "OZR_CPR_StartJob", [&] { return OZR_CPR_StartJob(instance_.get(), &setting); },
+      [&] { log_.Record(setting); });
+  inks_ = static_cast<int32_t>(OZR_CPR_GetOutputColorOrder(instance_.get()).size());
+  return code;
+}
+
+std::vector<uint8_t> HtEngine::InkOrder() {
+  std::vector<uint8_t> order;
+  Traced("OZR_CPR_GetOutputColorOrder", [&] {
+    order = OZR_CPR_GetOutputColorOrder(instance_.get());
+    log_.Bytes("buffer", order);
+    return static_cast<int32_t>(order.size());
+  });
+  return order;
+}
+
+int32_t HtEngine::GetDoubleGamma(DoubleGammaValues& values) {
+  return Traced("OZR_CPR_GetDoubleGamma", [&] {
+    const int32_t code = OZR_CPR_GetDoubleGamma(instance_.get(), values);
+    log_.Numbers("dg_lut0", {&values.lut_0, 1});
+    log_.Numbers("dg_lut255", {&values.lut_255, 1});
+    log_.Numbers("dg_sml0", values.sml_0);
+    log_.Numbers("dg_sml255", values.sml_255);
+    log_.Numbers("dg_dec0", values.dec_0);
+    log_.Numbers("dg_dec255", values.dec_255);
+    return code;
+  });
+}
+
+int32_t HtEngine::ConvertSample(const uint8_t* sample, uint8_t* inks) {
+  return OZR_CPR_ConvertSample(instance_.get(), sample, inks);
+}
+
+int32_t HtEngine::GetSlut() {
+  constexpr int32_t kNoSlut = 1160001;  // the engine makes none
+  return Traced("OZR_CPR_GetSlut", [] { return kNoSlut; });
+}
+
+int32_t HtEngine::StartPage() {
+  return Traced("OZR_CPR_StartPage", [&] { return OZR_CPR_StartPage(instance_.get()); });
+}
+
+int32_t HtEngine::Halftone(uint8_t* const* rows, const ConvertCall& lines) {
+  return Traced(
+      "OZR_CPR_Halftone", [&] { return OZR_CPR_Halftone(instance_.get(), rows, nullptr, lines); },
+      [&] { log_.Record("output_buffer", rows, inks_, lines, channels_); });
+}
+
+int32_t HtEngine::ConvertColor(uint8_t* const* rows, const ConvertCall& lines) {
+  int32_t first = 0, count = 0;  // of the samples written
+  return Traced(
+      "OZR_CPR_ConvertColor",
+      [&] { return OZR_CPR_ConvertColor(instance_.get(), rows, &first, &count, lines); },
+      [&] { log_.Record("ink_buffer", rows, planes_, lines, channels_); });
+}
+
+int32_t HtEngine::EndPage() {
+  return Traced("OZR_CPR_EndPage", [] { return 0; });
+}
+
+}  // namespace qxhr

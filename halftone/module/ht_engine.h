@@ -1,0 +1,48 @@
+// One engine instance as the module uses it. Every call is traced and answers the engine's code, 0 for
+// success.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "halftone/module/api_log.h"
+#include "halftone/module/resource_manager.h"
+
+namespace qxhr {
+
+class HtEngine {
+ public:
+  explicit HtEngine(ApiLog& log) : log_(log) {}  // the log outlives the engine
+  ~HtEngine();
+  HtEngine(const HtEngine&) = delete;
+  HtEngine& operator=(const HtEngine&) = delete;
+
+  int32_t Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& host);
+  int32_t SetValue(int32_t kind, const void* value);
+  int32_t StartJob();
+
+  std::vector<uint8_t> InkOrder();  // ink codes of the halftoned rows
+  int32_t GetDoubleGamma(DoubleGammaValues& values);
+  int32_t ConvertSample(const uint8_t* sample, uint8_t* inks);
+  int32_t GetSlut();
+
+  int32_t StartPage();
+  // Rows of line 0, then of line 1: for dots by InkOrder, for ink amounts by plane. Null rows are skipped.
+  int32_t Halftone(uint8_t* const* rows, const ConvertCall& lines);
+  int32_t ConvertColor(uint8_t* const* rows, const ConvertCall& lines);
+  int32_t EndPage();
+
+ private:
+  template <class Work, class Trace>
+  int32_t Traced(const char* function, Work&& work, Trace&& arguments);
+  template <class Work>
+  int32_t Traced(const char* function, Work&& work);
+
+  ApiLog& log_;
+  int32_t channels_ = 0;  // of a line; for the trace, like the next two
+  int32_t planes_ = 0;
+  int32_t inks_ = 0;
+  InstancePointer instance_;
+};
+
+}  // namespace qxhr

@@ -1,0 +1,327 @@
+#include "halftone/module/ht_module.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "common/file_io.h"
+
+namespace qxhr {
+namespace {
+
+constexpr Result kFromEngine = Result{QXHR_ERR_INTERNAL} | kFromHalftone;
+
+void CheckEngine(int32_t code, const char* failure) {
+  if (code != 0)
+    throw QxhrException(kFromEngine | static_cast<Result>(code),
+                        failure ? MessageText("HT: %s(%d:0)", failure, code) : std::string());
+}
+
+// The core's ink-layer tables were made for the engine that goes.
+void EmptyLayerTables(const HTIF_INIT_PARAM& init) {
+  if (!init.p_layer_table_flag || *init.p_layer_table_flag == 0) return;
+  if (init.m_setValueFunc && init.m_setValueParam)
+    for (const int32_t id : {kParamInkLimitRecord, kParamInkLimitFactors, kParamInkLayerTable})
+      init.m_setValueFunc(init.m_setValueParam, id, nullptr, 0);
+  *init.p_layer_table_flag = 0;
+}
+
+// A size as the core's 32-bit numbers hold it.
+Result StoreSize(uint32_t* size, std::initializer_list<int64_t> factors) {
+  constexpr int64_t kMost = std::numeric_limits<int32_t>::max();
+  if (!size) return QXHR_ERR_PARAM;
+  *size = 0;
+  int64_t product = 1;
+  for (const int64_t factor : factors)
+    if ((product *= std::min(factor, kMost + 1)) > kMost) return QXHR_ERR_MEMORY;
+  *size = static_cast<uint32_t>(product);
+  return 0;
+}
+
+int64_t WholePairs(int64_t lines) { return std::max<int64_t>((lines + 1) / 2 * 2, LinePair::kLines); }
+
+}  // namespace
+
+Result HtModule::Initialize(const HTIF_INIT_PARAM& init) {
+  const JobInput job(init);
+  inks_ = ReadInkSets(job);
+  records_ = BuildJobRecords(job, inks_, records_.halftone);
+  mode_ = init.ht_mode;
+  copies_inks_ = std::abs(job.image().data_type) == QXHR_DATA_INKS;
+  SelectInks(job);
+  lines_.Drop();
+
+  TableKey key = records_.Key();
+  if (!records_.complete || key != key_) {
+    key_ = std::move(key);
+    CreateEngine(init);
+  }
+  if (job.image().data_type == QXHR_DATA_HALFTONED) {
+    engine_.reset();
+    resources_.reset();
+  }
+  return 0;
+}
+
+bool HtModule::NeedsNewEngine(const HTIF_INIT_PARAM& init) const {
+  try {
+    const JobInput job(init);
+    const JobRecords records = BuildJobRecords(job, ReadInkSets(job), records_.halftone);
+    return !records.complete || records.Key() != key_;
+  } catch (const QxhrException&) {
+    return true;  // Initialize tells why
+  }
+}
+
+void HtModule::SelectInks(const JobInput& job) {
+  const auto position = [](const std::vector<int32_t>& codes, int32_t code) {
+    return static_cast<int32_t>(std::find(codes.begin(), codes.end(), code) - codes.begin());
+  };
+  const auto inks = job.inks();
+  dots_.clear();
+  for (const int32_t code : inks) {
+    dots_.push_back({code, position(inks_.output, code)});
+    if (dots_.back().row == static_cast<int32_t>(inks_.output.size()))
+      throw QxhrException(QXHR_ERR_PARAM, "");
+  }
+  amounts_.clear();
+  for (const int32_t code : inks_.planes)
+    if (std::find(inks.begin(), inks.end(), code) != inks.end())
+      amounts_.push_back({code, position(inks_.planes, code)});
+}
+
+void HtModule::CreateEngine(const HTIF_INIT_PARAM& init) {
+  if (resources_) log_.Note("DeleteResource()");
+  engine_.reset();
+  resources_.reset();
+  EmptyLayerTables(init);
+
+  log_.Note("InitializeResource()");
+  resources_ = std::make_unique<ResourceManager>(records_.resource_set, records_.resource_file,
+                                                 records_.resource_folder);
+  log_.Note("CResourceBase was created\n");
+  if (!records_.calib_table.empty()) log_.DumpBlock("_CB", records_.calib_table);
+  if (!records_.user_colors.empty()) log_.DumpBlock("_USC", records_.user_colors);
+
+  log_.Note("CreateInstance()\n");
+  engine_ = std::make_unique<HtEngine>(log_);
+  CheckEngine(engine_->Create(records_, resources_->Services()), "Halftone Module Initialize Error");
+  AdjustTables();
+  CheckEngine(engine_->StartJob(), "Halftone Module StartJob Error");
+  resources_->CloseFiles();
+
+  ink_order_ = engine_->InkOrder();
+  const auto count = static_cast<int32_t>(ink_order_.size());
+  if (init.m_setValueFunc)
+    init.m_setValueFunc(init.m_setValueParam, kParamInkOrder, ink_order_.data(), count);
+  std::array<int32_t, kMaxPlanes> unused;
+  if (const Result r = GetDoubleGamma(count, unused.data(), unused.data(), unused.data(), unused.data()))
+    throw QxhrException(r, "");
+}
+
+void HtModule::AdjustTables() {
+  constexpr int32_t kReductionTable = 0x40000021;  // resource id
+  const LutAdjustment& lut = records_.lut;
+  if (!lut.wanted) return;
+  CheckEngine(engine_->SetValue(OZR_LUT_ADJUST_W_PRINT_OUTPUT, &lut.output_type), nullptr);
+  if (lut.rates) CheckEngine(engine_->SetValue(OZR_LUT_ADJUST_W_PRINT_CALC_W, &*lut.rates), nullptr);
+  if (!lut.ink) return;
+  uint32_t size = 0;
+  OzrReductionInk ink = *lut.ink;
+  ink.reduction_table = resources_->Get(kReductionTable, &size);
+  if (!ink.reduction_table) throw QxhrException(QXHR_ERR_INTERNAL, "");
+  CheckEngine(engine_->SetValue(OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK, &ink), nullptr);
+}
+
+// ---- Pages and bands
+
+Result HtModule::StartPage() {
+  if (!engine_) return 0;
+  CheckEngine(engine_->StartPage(), nullptr);
+  try {
+    lines_.StartPage(records_.lines);
+  } catch (const std::bad_alloc&) {
+    lines_.EndPage();
+    throw QxhrException(QXHR_ERR_MEMORY, "HT: memory alloc error");
+  }
+  return 0;
+}
+
+Result HtModule::EndPage() {
+  lines_.EndPage();
+  if (engine_) CheckEngine(engine_->EndPage(), nullptr);
+  return 0;
+}
+
+Result HtModule::Halftone(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output) {
+  if (!engine_) return 0;
+  if (!band) throw QxhrException(QXHR_ERR_PARAM, "HT: halftone parameter error");
+  if (output && band->bpl == 0) {
+    output->outputLineNum = output->outputLineSize = 0;
+    return 0;
+  }
+  // The core hands the band in again after lines that could not wait for it.
+  if (lines_.kept() > 0 && lines_.EndsBefore(*band)) return Flush(output);
+  Prepare(output, LinePair::kLines, static_cast<int32_t>(dots_.size()), OutputRowBytes());
+  lines_.Gather(*band, false);
+  return lines_.kept() == LinePair::kLines ? HalftoneKept(*output) : 0;
+}
+
+Result HtModule::Flush(HTIF_DO_OUTPUT* output) {
+  if (!engine_) return 0;
+  if (output && lines_.kept() == 0) {
+    output->outputLineNum = output->outputLineSize = 0;
+    return 0;
+  }
+  Prepare(output, lines_.kept(), static_cast<int32_t>(dots_.size()), OutputRowBytes());
+  return HalftoneKept(*output);
+}
+
+Result HtModule::HalftoneKept(HTIF_DO_OUTPUT& output) {
+  const Rows rows = LayOut(output, dots_, static_cast<int32_t>(ink_order_.size()));
+  Finish(output, dots_, "halftone error", engine_->Halftone(rows.data(), lines_.Call()));
+  return 0;
+}
+
+Result HtModule::ConvertColor(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output) {
+  if (!engine_) return 0;
+  if (!band) throw QxhrException(QXHR_ERR_PARAM, "HT: halftone parameter error");
+  const size_t inks = mode_ == kHtModeConversionInks ? dots_.size() : inks_.output.size();
+  Prepare(output, LinePair::kLines, static_cast<int32_t>(inks), InkRowBytes());
+  if (band->bpl != 0) lines_.Gather(*band, true);
+  if (lines_.kept() == 0) return 0;
+
+  const Rows rows = LayOut(*output, amounts_, records_.plane_count);
+  if (copies_inks_) CopyInkPlanes(rows);
+  Finish(*output, amounts_, "convertcolor error",
+         copies_inks_ ? 0 : engine_->ConvertColor(rows.data(), lines_.Call()));
+  return 0;
+}
+
+void HtModule::CopyInkPlanes(const Rows& rows) const {
+  const ConvertCall call = lines_.Call();
+  const int32_t step = records_.lines.pixel_step;
+  for (int32_t i = 0; i < call.v_size * records_.plane_count; ++i) {
+    const uint8_t* from = call.input_buffer[i];
+    uint8_t* to = rows[static_cast<size_t>(i)];
+    if (!to) continue;
+    for (int32_t x = 0; x < call.h_size; ++x) to[x] = from[static_cast<ptrdiff_t>(x) * step];
+  }
+}
+
+// ---- Output records: ink by ink, `bufferHeight` rows each
+
+// Describes the rows to come and refuses a buffer that cannot take them.
+void HtModule::Prepare(HTIF_DO_OUTPUT* output, int32_t lines, int32_t ink_count, int32_t row_bytes) const {
+  if (output && output->bufferHeight == 0) output->bufferHeight = LinePair::kLines;
+  if (!output || !output->outputData || !lines_.is_open() || output->bufferHeight < lines ||
+      output->bufferHeight > std::numeric_limits<int32_t>::max() / row_bytes)
+    throw QxhrException(QXHR_ERR_PARAM, "HT: halftone parameter error");
+  output->outputLineNum = output->outputLineSize = 0;
+  output->inkNum = ink_count;
+  output->inkOffset = output->bufferHeight * row_bytes;
+}
+
+HtModule::Rows HtModule::LayOut(const HTIF_DO_OUTPUT& output, const std::vector<OutputInk>& inks,
+                                int32_t engine_rows) const {
+  Rows rows{};
+  const ptrdiff_t row_bytes = output.inkOffset / output.bufferHeight;
+  for (int32_t line = 0; line < lines_.kept(); ++line)
+    for (size_t i = 0; i < inks.size(); ++i)
+      if (inks[i].row < engine_rows)
+        rows[static_cast<size_t>(line * engine_rows + inks[i].row)] =
+            output.outputData + static_cast<ptrdiff_t>(i) * output.inkOffset + line * row_bytes;
+  return rows;
+}
+
+// Lines of a failed call are not produced again.
+void HtModule::Finish(HTIF_DO_OUTPUT& output, const std::vector<OutputInk>& inks, const char* failure,
+                      int32_t code) {
+  if (code != 0) lines_.Drop();
+  CheckEngine(code, failure);
+  output.outputLineNum = lines_.kept();
+  output.outputHeadNum = 1;
+  output.outputLineSize = output.inkOffset / output.bufferHeight * output.inkNum;
+  output.vPos = lines_.position;
+  std::fill(std::begin(output.inkCode), std::end(output.inkCode), -1);
+  std::transform(inks.begin(), inks.end(), output.inkCode, [](const OutputInk& ink) { return ink.code; });
+  lines_.Advance();
+}
+
+Result HtModule::SetPosition(int32_t position) {
+  if (position < 0) return QXHR_ERR_PARAM;
+  lines_.position = position;
+  return 0;
+}
+
+// ---- Sizes
+
+int32_t HtModule::OutputRowBytes() const {
+  const LineFormat& lines = records_.lines;
+  const int64_t dots =
+      lines.half ? (lines.width + 1) / 2 : int64_t{lines.Scaled(lines.width)} * records_.halftone.h_expansion;
+  const int64_t bytes = (dots * records_.output_bits + 7) / 8;
+  return static_cast<int32_t>(records_.output_bits < 8 ? (bytes + 3) / 4 * 4 : bytes);
+}
+
+int32_t HtModule::InkRowBytes() const {
+  const LineFormat& lines = records_.lines;
+  return lines.half ? lines.width : lines.Scaled(lines.width) * records_.halftone.h_expansion;
+}
+
+Result HtModule::InkBufferSize(uint32_t* size, int32_t lines, int32_t inks) const {
+  return StoreSize(size, {WholePairs(lines), InkRowBytes(), inks < 1 ? int64_t(inks_.output.size()) : inks});
+}
+
+Result HtModule::OutputBufferSize(uint32_t* size, int32_t lines, int32_t inks) const {
+  return StoreSize(size, {lines < 1 ? LinePair::kLines : lines, OutputRowBytes(),
+                          inks < 1 ? int64_t(inks_.output.size()) : inks});
+}
+
+Result HtModule::InputBufferSize(uint32_t* size, uint32_t lines) const {
+  const LineFormat& format = records_.lines;
+  const auto channels = static_cast<int64_t>(format.positions.size());
+  const int64_t planes = format.pixel_step >= format.channel_count ? 1 : channels;
+  return StoreSize(size, {WholePairs(lines), format.line_width(), planes * format.pixel_step});
+}
+
+Result HtModule::IntentBufferSize(uint32_t* size, uint32_t lines) const {
+  return StoreSize(size, {WholePairs(lines), records_.lines.line_width()});
+}
+
+// ---- Inks
+
+Result HtModule::GetDoubleGamma(int32_t count, int32_t* lut_0, int32_t* lut_255, int32_t* inks_0,
+                                int32_t* inks_255) {
+  if (count != static_cast<int32_t>(ink_order_.size())) return QXHR_ERR_PARAM_OUTRANGE;
+  if (!engine_ || !lut_0 || !lut_255 || !inks_0 || !inks_255) return QXHR_ERR_PARAM;
+  DoubleGammaValues values;
+  const int32_t code = engine_->GetDoubleGamma(values);
+  values.sml_0.resize(ink_order_.size());
+  values.sml_255.resize(ink_order_.size());
+  *lut_0 = values.lut_0;
+  *lut_255 = values.lut_255;
+  std::copy(values.sml_0.begin(), values.sml_0.end(), inks_0);
+  std::copy(values.sml_255.begin(), values.sml_255.end(), inks_255);
+  // Tables that disagree matter only where an ink has no value of its own.
+  const auto is_missing = [](int32_t value) { return value < 1; };
+  const bool missing =
+      std::any_of(inks_0, inks_0 + count, is_missing) || std::any_of(inks_255, inks_255 + count, is_missing);
+  return missing && code != 0 ? kFromEngine | static_cast<Result>(code) : 0;
+}
+
+// Values stand where the source set has their inks, not counting the ones that the printer lacks.
+Result HtModule::GetColorConvertData(uint8_t* ink_values, const uint8_t* sample) {
+  if (!engine_) return 0;
+  std::array<uint8_t, kMaxPlanes> inks{};
+  if (!ink_values || engine_->ConvertSample(sample, inks.data()) != 0) return QXHR_ERR_INTERNAL;
+  for (const int32_t code : inks_.source) {
+    if (code < 0) continue;
+    const auto found = std::find(inks_.output.begin(), inks_.output.end(), code);
+    const auto row = static_cast<size_t>(found - inks_.output.begin());
+    if (found != inks_.output.end() && row < ink_order_.size()) *ink_values = inks[row];
+    ++ink_values;
+  }
+  return 0;
+}
+
+}  // namespace qxhr

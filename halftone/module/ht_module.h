@@ -1,0 +1,84 @@
+// The object behind a module handle: halftones the lines of one conversion, page after page. The core owns it
+// through HTIF_Initialize and HTIF_Terminate and uses it from one thread at a time.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "common/result.h"
+#include "halftone/module/api_log.h"
+#include "halftone/module/ht_engine.h"
+#include "halftone/module/job_input.h"
+#include "halftone/module/job_records.h"
+#include "halftone/module/line_pair.h"
+#include "halftone/module/resource_manager.h"
+
+namespace qxhr {
+
+// The operations answer a result code or throw; whoever calls them reports the text of a QxhrException.
+class HtModule {
+ public:
+  ApiLog& log() { return log_; }
+
+  // At every page. An engine that fits the new page stays.
+  Result Initialize(const HTIF_INIT_PARAM& init);
+  bool NeedsNewEngine(const HTIF_INIT_PARAM& init) const;
+
+  Result StartPage();
+  Result Halftone(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output);
+  Result Flush(HTIF_DO_OUTPUT* output);  // halftones the kept line
+  Result ConvertColor(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output);
+  Result EndPage();
+
+  int32_t kept_lines() const { return lines_.kept(); }
+  int32_t position() const { return lines_.position; }
+  Result SetPosition(int32_t position);
+
+  // Bytes for `lines` lines, rounded up to what the operations need; `inks` below 1 means all.
+  Result InkBufferSize(uint32_t* size, int32_t lines, int32_t inks) const;
+  Result OutputBufferSize(uint32_t* size, int32_t lines, int32_t inks) const;
+  Result InputBufferSize(uint32_t* size, uint32_t lines) const;
+  Result IntentBufferSize(uint32_t* size, uint32_t lines) const;
+
+  std::vector<uint8_t>& ink_order() { return ink_order_; }
+  Result GetDoubleGamma(int32_t count, int32_t* lut_0, int32_t* lut_255, int32_t* inks_0, int32_t* inks_255);
+  Result GetColorConvertData(uint8_t* ink_values, const uint8_t* sample);
+  Result GetSlut() { return engine_ ? static_cast<Result>(engine_->GetSlut()) : 0; }
+
+ private:
+  // An ink of the output record and the engine's row for it.
+  struct OutputInk {
+    int32_t code;
+    int32_t row;
+  };
+  using Rows = std::array<uint8_t*, LinePair::kLines * kMaxPlanes>;
+
+  void SelectInks(const JobInput& job);
+  void CreateEngine(const HTIF_INIT_PARAM& init);
+  void AdjustTables();
+
+  int32_t OutputRowBytes() const;  // dots of one ink and line
+  int32_t InkRowBytes() const;     // ink amounts, likewise
+  void Prepare(HTIF_DO_OUTPUT* output, int32_t lines, int32_t ink_count, int32_t row_bytes) const;
+  Rows LayOut(const HTIF_DO_OUTPUT& output, const std::vector<OutputInk>& inks, int32_t engine_rows) const;
+  void Finish(HTIF_DO_OUTPUT& output, const std::vector<OutputInk>& inks, const char* failure, int32_t code);
+  Result HalftoneKept(HTIF_DO_OUTPUT& output);
+  void CopyInkPlanes(const Rows& rows) const;
+
+  ApiLog log_;
+  int32_t mode_ = kHtModeHalftone;
+  bool copies_inks_ = false;  // the image has ink planes: their amounts need no conversion
+  InkSets inks_;
+  std::vector<OutputInk> dots_;     // of the conversion, in its own order
+  std::vector<OutputInk> amounts_;  // in the order of the planes
+  JobRecords records_;
+  TableKey key_;  // of the job that the engine was made for
+  std::vector<uint8_t> ink_order_;
+  std::unique_ptr<ResourceManager> resources_;
+  std::unique_ptr<HtEngine> engine_;  // none for an image that is halftoned already
+  LinePair lines_;
+};
+
+}  // namespace qxhr

@@ -1,0 +1,62 @@
+// What the engine is created with and how lines reach it, built from the core's parameters, the page's image
+// and its conversion. Equal keys mean that an engine can go on to the next page.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "halftone/engine/engine.h"
+#include "halftone/engine/shared_tables.h"
+#include "halftone/module/job_input.h"
+#include "halftone/module/line_pair.h"
+
+namespace qxhr {
+
+struct LutAdjustment {
+  int32_t output_type = 1;  // OZR_LUT_ADJUST_W_PRINT_OUTPUT
+  bool wanted = false;
+  std::optional<OzrReductionRates> rates;
+  std::optional<OzrReductionInk> ink;  // the table is a resource
+};
+
+// Ink codes as the core lists them: positions are the engine's, negative codes stand for inks that the
+// printer lacks.
+struct InkSets {
+  std::vector<int32_t> source;   // of the page
+  std::vector<int32_t> printer;  // of the printer
+  std::vector<int32_t> output;   // of the halftoned rows
+  std::vector<int32_t> planes;   // of ink amounts
+  std::vector<int32_t> input;    // of the image's channels
+};
+
+struct JobRecords {
+  OZR_CPR_IMAGE image;
+  OZR_CPR_HALFTONE halftone;
+  OZR_CPR_COLOR_ADJ color_adj;
+  DutyValues multi_duty = FullDuty();
+  std::vector<uint8_t> printer_id;
+  std::vector<uint8_t> calib_table;
+  std::vector<uint8_t> user_colors;
+  int16_t color_controls[2] = {-1, 0};  // only compared
+  LutAdjustment lut;
+
+  int32_t resource_set = 0;
+  std::string resource_file;
+  std::string resource_folder;
+
+  int32_t output_bits = 1;  // of a sample in the output rows
+  int32_t plane_count = 0;  // the engine's ink planes; 0: it lacks the output type
+  LineFormat lines;
+
+  bool complete = false;  // every parameter that selects resources is there
+  TableKey Key() const;
+};
+
+// Both throw QxhrException; its text may have several lines. `last` has the values that an absent output or
+// media type keeps.
+InkSets ReadInkSets(const JobInput& job);
+JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_CPR_HALFTONE& last);
+
+}  // namespace qxhr

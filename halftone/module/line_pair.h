@@ -1,0 +1,83 @@
+// The two input lines that the engine takes at once. They are the host's own rows where those can be used as
+// they are, else copies at the engine's resolution. A single line at the end of a band is copied and waits
+// for the next band. Belongs to one module object.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "halftone/kernels/converter.h"
+#include "qxhr/htif.h"
+
+namespace qxhr {
+
+struct Span {
+  int32_t first = 0;
+  int32_t end = 0;  // exclusive
+  bool operator==(const Span&) const = default;
+};
+
+// Columns are the image's; "scaled" ones are those that the engine gets.
+struct LineFormat {
+  int32_t width = 0;
+  int32_t ratio = 100;             // percent, scaled to image columns; the engine may expand them further
+  bool half = false;               // the engine makes one dot of two columns
+  int32_t pixel_step = 1;          // bytes from pixel to pixel
+  int32_t channel_count = 0;       // that the engine reads
+  std::vector<int32_t> positions;  // by channel of the image: its position for the engine, -1: not read
+  uint8_t blank = 0;               // paper
+
+  int32_t Scaled(int32_t column) const { return static_cast<int32_t>(int64_t{column} * ratio / 100); }
+  int32_t line_width() const { return half ? (width + 1) / 2 * 2 : Scaled(width); }
+};
+
+class LinePair {
+ public:
+  static constexpr int32_t kLines = 2;
+
+  void StartPage(const LineFormat& format);  // allocates; drops a kept line
+  void EndPage();
+  bool is_open() const { return !blank_line_.empty(); }
+
+  int32_t position = 0;  // page line of the first line
+  int32_t kept() const { return kept_; }
+
+  // True when the band begins so far below the kept line that no pair joins them.
+  bool EndsBefore(const HTIF_DO_PARAM& band) const;
+
+  // Takes lines of the band until the pair is complete or the band ends. With `whole_width`, columns outside
+  // the clip are converted too, as paper. Throws QxhrException for an impossible band.
+  void Gather(const HTIF_DO_PARAM& band, bool whole_width);
+
+  ConvertCall Call() const;  // valid until the band call ends
+  void Drop() { kept_ = 0; }
+  void Advance() {
+    position += kept_;
+    kept_ = 0;
+  }
+
+ private:
+  struct Row {
+    const uint8_t* data;
+    int32_t step;  // bytes from pixel to pixel
+    int32_t x_offset;
+  };
+  void ReadLine(const HTIF_DO_PARAM& band, int64_t row, Span clip, bool direct);
+  void CopyRow(const Row& row, Span clip, uint8_t blank, uint8_t* to, int32_t to_step) const;
+  Span Converted() const;
+
+  LineFormat format_;
+  std::vector<int32_t> columns_;  // image column of every scaled one; empty at 100 %
+  std::vector<uint8_t> samples_;  // copied channels: room for both lines
+  std::vector<uint8_t> intents_;  // copied object types, likewise
+  std::vector<uint8_t> blank_line_;
+  std::vector<uint8_t> no_intent_;
+
+  int32_t kept_ = 0;
+  Span span_;  // columns that any kept line has
+  std::array<const uint8_t*, kLines * kMaxPlanes> channels_{};
+  std::array<const uint8_t*, kLines> intent_lines_{};
+};
+
+}  // namespace qxhr

@@ -1,0 +1,251 @@
+// Whole pages through the exported functions: what is printed, however the host cuts and stores its lines.
+#include <gtest/gtest.h>
+
+#include "halftone/module/test_host.h"
+
+namespace qxhr {
+namespace {
+
+TEST(HalftoneModule, FlatColoursComeOutToTheExactDot) {
+  struct Case {
+    const char* name;
+    std::vector<uint8_t> pixel;
+    int32_t bits;
+    std::array<std::array<int32_t, 3>, 4> dots;  // of 256, by ink and size
+  };
+  const Case cases[] = {
+      {"white", {255, 255, 255}, 1, {}},
+      {"white", {255, 255, 255}, 2, {}},
+      {"black", {0, 0, 0}, 1, {{{}, {}, {}, {256}}}},
+      {"black", {0, 0, 0}, 2, {{{}, {}, {}, {0, 0, 256}}}},
+      {"grey", {130, 130, 130}, 1, {{{65}, {65}, {65}, {62}}}},
+      {"grey", {130, 130, 130}, 2, {{{193}, {193}, {193}, {184}}}},
+      {"inks", {129, 0, 0, 61}, 1, {{{130}, {}, {}, {62}}}},
+      {"inks", {129, 0, 0, 61}, 2, {{{123, 133, 0}, {}, {}, {184}}}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(std::string(c.name) + ", bits: " + std::to_string(c.bits));
+    TestHost host(16, 16);
+    if (c.pixel.size() == 4) host.UseCmyk();
+    host.Set(kParamHalftoneBitsPerColor, c.bits);
+    const InkPage& page = host.Print(Flat(16, 16, c.pixel), {16});
+    ASSERT_EQ(page.lines(), 16);
+    for (size_t ink = 0; ink < 4; ++ink)
+      for (int32_t size = 1; size <= 3; ++size) EXPECT_EQ(page.Count(ink, size), c.dots[ink][size - 1]);
+  }
+}
+
+struct PixelForm {
+  const char* name;
+  int32_t bytes_per_pixel;
+  int32_t channels;
+  int32_t null_channel;
+};
+
+// The pixels of a 24-bit image in another form.
+std::vector<uint8_t> Convert(const std::vector<uint8_t>& rgb, const PixelForm& form) {
+  const size_t pixels = rgb.size() / 3, step = static_cast<size_t>(form.bytes_per_pixel);
+  std::vector<uint8_t> converted(std::max<size_t>(step, 3) * pixels);
+  for (size_t i = 0; i < rgb.size(); ++i)
+    converted[step == 1 ? i % 3 * pixels + i / 3 : i / 3 * step + i % 3] = rgb[i];
+  return converted;
+}
+
+TEST(HalftoneModule, NeitherCutsNorPixelFormsChangeADot) {
+  struct Scale {
+    int32_t resolution;  // printed at 600
+    int32_t halftone_type;
+    std::vector<std::vector<int32_t>> cuts;
+  };
+  const Scale scales[] = {
+      {600, 3, {{30}, {5, 10, 30}, {1, 2, 3, 30}, {2, 18, 30}}},
+      {600, 6, {{30}, {5, 10, 30}, {1, 2, 3, 30}}},
+      {300, 3, {{30}, {5, 10, 30}, {1, 2, 3, 30}}},
+      {400, 3, {{30}, {2, 18, 30}, {10, 30}}},
+      {1200, 3, {{30}, {2, 18, 30}, {6, 30}}},
+  };
+  const PixelForm forms[] = {{"24 bits", 3, 3, -1},
+                             {"24 bits, no object types", 3, 4, 3},
+                             {"32 bits", 4, 4, -1},
+                             {"planes", 1, 3, -1}};
+  for (const int32_t width : {24, 25})
+    for (const Scale& scale : scales) {
+      const auto rgb = Noise(width, 30, 3);
+      InkPage expected;
+      for (const PixelForm& form : forms)
+        for (const auto& cut : scale.cuts) {
+          SCOPED_TRACE(std::string(form.name) + ", width " + std::to_string(width) + ", resolution " +
+                       std::to_string(scale.resolution) + ", type " + std::to_string(scale.halftone_type) +
+                       ", bands " + std::to_string(cut.size()));
+          TestHost host(width, 30);
+          host.Set(kParamHalftoneType, scale.halftone_type);
+          host.image.image_res_x = host.image.image_res_y = scale.resolution;
+          host.image.data_ch_num = form.channels;
+          host.image.bytes_for_next_pixel = form.bytes_per_pixel;
+          host.null_channel = form.null_channel;
+          const InkPage& page = host.Print(Convert(rgb, form), cut);
+          if (expected.inks.empty()) expected = page;
+          EXPECT_EQ(page.lines(), 30 * 600 / scale.resolution);
+          EXPECT_TRUE(page == expected);
+        }
+    }
+}
+
+TEST(HalftoneModule, LinesComeInPairsAndAnOddOneWaits) {
+  TestHost host(16, 10);
+  const auto black = Flat(16, 10, {0, 0, 0});
+  host.OpenPage(16);
+  const auto take = [&](int32_t top, int32_t bottom) {
+    HTIF_DO_PARAM band = host.Band(black, top, bottom);
+    std::vector<int32_t> lines;
+    do lines.push_back(host.Halftone(band));
+    while (lines.back() > 0);
+    return lines;
+  };
+  uint32_t kept = 0;
+  EXPECT_EQ(take(0, 5), (std::vector<int32_t>{2, 2, 0}));
+  EXPECT_EQ(HTIF_GetUnprocessedLineNum(host.handle, &kept), 0u);
+  EXPECT_EQ(kept, 1u);
+  EXPECT_EQ(take(5, 10), (std::vector<int32_t>{2, 2, 2, 0}));
+  EXPECT_EQ(host.Flush(), 0);
+
+  host.OpenPage(16);
+  EXPECT_EQ(take(0, 5), (std::vector<int32_t>{2, 2, 0}));
+  EXPECT_EQ(host.Flush(), 1);
+  EXPECT_EQ(host.page.lines(), 5);
+  EXPECT_EQ(host.page.Count(3), 5 * 16);
+
+  // A line before a gap goes out alone, then the band is taken from its first line on.
+  host.OpenPage(16);
+  EXPECT_EQ(take(0, 1), (std::vector<int32_t>{0}));
+  HTIF_DO_PARAM later = host.Band(black, 6, 10);
+  EXPECT_EQ(host.Halftone(later), 1);
+  std::vector<uint8_t> rows(2 * 4 * 4);
+  HTIF_DO_OUTPUT output{};
+  output.outputData = rows.data();
+  EXPECT_EQ(HTIF_DoHalftone(host.handle, &later, &output), 0u);
+  EXPECT_EQ(output.vPos, 6);
+  EXPECT_EQ(output.outputLineNum, 2);
+}
+
+TEST(HalftoneModule, OnlyTheClipIsPrinted) {
+  const auto black = Flat(60, 4, {0, 0, 0});
+  struct Case {
+    int32_t left, right, x_offset, first, end;  // columns with dots
+  };
+  for (const Case& c : {Case{10, 50, 0, 10, 50}, {-5, 70, 0, 0, 60}, {7, 50, 10, 10, 50}, {70, 90, 0, 0, 0}})
+    for (const int32_t resolution : {600, 300, 400, 1200}) {
+      SCOPED_TRACE(std::to_string(c.left) + " to " + std::to_string(c.right) + " at " +
+                   std::to_string(resolution));
+      TestHost host(60, 4);
+      host.image.image_res_x = resolution;
+      host.OpenPage(60 * 600 / resolution);
+      HTIF_DO_PARAM band = host.Band(black, 0, 4);
+      band.clipRect.left = c.left;
+      band.clipRect.right = c.right;
+      band.xOffset = c.x_offset;
+      EXPECT_EQ(host.Halftone(band), 2);
+      const int32_t first = c.first * 600 / resolution, end = c.end * 600 / resolution;
+      EXPECT_EQ(host.page.Count(3, {first, 0, end, 2}), 2 * (end - first));
+      EXPECT_EQ(host.page.Count(3), 2 * (end - first));
+    }
+}
+
+TEST(HalftoneModule, ALineThatWaitsKeepsItsOwnClip) {
+  const auto black = Flat(40, 4, {0, 0, 0});
+  TestHost host(40, 4);
+  host.OpenPage(40);
+  HTIF_DO_PARAM wide = host.Band(black, 0, 1), narrow = host.Band(black, 1, 2);
+  narrow.clipRect.left = 10;
+  narrow.clipRect.right = 20;
+  EXPECT_EQ(host.Halftone(wide), 0);
+  EXPECT_EQ(host.Halftone(narrow), 2);
+  EXPECT_EQ(host.page.Count(3, {0, 0, 40, 1}), 40);
+  EXPECT_EQ(host.page.Count(3, {0, 1, 40, 2}), 10);
+}
+
+TEST(HalftoneModule, ObjectTypesChooseFixedInks) {
+  TestHost host(16, 2);
+  host.image.data_ch_num = host.image.bytes_for_next_pixel = 4;
+  // Four inks, one byte each, two entries: ink 0 alone, ink 1 alone.
+  host.SetBytes(kParamSpotColorTable, {4, 1, 2, 0, 255, 0, 0, 0, 0, 255, 0, 0});
+  std::vector<uint8_t> pixels = Flat(16, 2, {0, 0, 0, 0});
+  for (size_t i = 0; i < 8; ++i) pixels[4 * i + 3] = 0xFF;  // the last colour byte chooses the entry
+  for (size_t i = 0; i < 3; ++i) pixels[4 * i + 2] = 1;
+  const InkPage& page = host.Print(pixels, {1, 2});
+  EXPECT_EQ(page.Count(0), 5);
+  EXPECT_EQ(page.Count(1), 3);
+  EXPECT_EQ(page.Count(3), 24);
+}
+
+TEST(HalftoneModule, InkAmountsComeInTheOrderOfThePlanes) {
+  const auto pixels = Flat(6, 3, {0, 129, 0, 61});
+  for (const int32_t type : {QXHR_DATA_CMYK, QXHR_DATA_INKS}) {
+    TestHost host(6, 3);
+    host.UseCmyk();
+    host.image.data_type = type;
+    if (type == QXHR_DATA_INKS) {
+      host.channels = {200, 201, 202, 203};
+      host.Set(kParamInputTypeInks, 104);
+    }
+    host.inks = {203, 201};  // the conversion makes two of the inks
+    host.conversion.p_out_ink_code = host.inks.data();
+    host.conversion.out_ink_num = 2;
+    host.init.ht_mode = kHtModeConversionInks;
+    host.OpenPage(6);
+    HTIF_DO_PARAM band = host.Band(pixels, 0, 3);
+    EXPECT_EQ(host.Take(HTIF_DoConvertColor, &band), 2);
+    EXPECT_EQ(host.Take(HTIF_DoConvertColor, &band), 1);  // a last line does not wait
+    EXPECT_EQ(host.Take(HTIF_DoConvertColor, &band), 0);
+    EXPECT_EQ(host.codes, (std::vector<int32_t>{201, 203}));
+    EXPECT_EQ(host.page.inks[0], std::vector<uint8_t>(18, 129));
+    EXPECT_EQ(host.page.inks[1], std::vector<uint8_t>(18, 61));
+  }
+}
+
+TEST(HalftoneModule, InkValuesLowerTheirInkAlone) {
+  struct Case {
+    const char* name;
+    void (*prepare)(TestHost& host);
+    int32_t dots[2];  // of 256, first and last ink
+  };
+  const Case cases[] = {
+      {"half",
+       [](TestHost& host) {
+         host.SetList(kParamInkValues, {512, 1024, 1024, 1024});
+       },
+       {65, 62}},
+      {"the conversion's own",
+       [](TestHost& host) {
+         static int32_t values[] = {512, 1024, 1024, 1024};
+         static QXHR_CUSTOM_PARAM custom = {619, 4, values};
+         host.conversion.custom_param_num = 1;
+         host.conversion.p_custom_param = &custom;
+       },
+       {65, 62}},
+      {"percent",
+       [](TestHost& host) {
+         host.SetList(kParamInkAdjustPercents, {50, 100, 100, 100});
+       },
+       {65, 62}},
+      {"an ink that the printer lacks",
+       [](TestHost& host) {
+         host.SetList(kParamPrintInksetAll, {200, -1, 202, 203});
+         host.SetList(kParamHalftoneOutInksetAll, {200, 201, 202, 203});
+         host.SetList(kParamInkValues, {1024, 1024, 0});
+       },
+       {130, 0}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    TestHost host(16, 16);
+    host.UseCmyk();
+    c.prepare(host);
+    const InkPage& page = host.Print(Flat(16, 16, {129, 0, 0, 61}), {16});
+    EXPECT_EQ(page.Count(0), c.dots[0]);
+    EXPECT_EQ(page.Count(3), c.dots[1]);
+  }
+}
+
+}  // namespace
+}  // namespace qxhr

@@ -1,0 +1,263 @@
+// A stand-in for the core in the module's tests: the parameters and records of one page with one conversion,
+// and the way of its bands through the exported functions.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "common/file_io.h"
+#include "halftone/engine/resource_maker.h"
+#include "qxhr/htif.h"
+
+namespace qxhr {
+
+// Dot codes (or ink amounts) by ink, line and column.
+struct InkPage {
+  int32_t width = 0;
+  std::vector<std::vector<uint8_t>> inks;
+  bool operator==(const InkPage&) const = default;
+
+  int32_t lines() const { return inks.empty() ? 0 : static_cast<int32_t>(inks[0].size()) / width; }
+  uint8_t At(size_t ink, int32_t line, int32_t column) const {
+    return inks[ink].at(static_cast<size_t>(line * width + column));
+  }
+  // Dots in a part of the page; of one size, or of any.
+  int32_t Count(size_t ink, QxhrRect part, int32_t size = 0) const {
+    int32_t count = 0;
+    for (int32_t y = part.top; y < part.bottom; ++y)
+      for (int32_t x = part.left; x < part.right; ++x)
+        count += size ? At(ink, y, x) == size : At(ink, y, x) != 0;
+    return count;
+  }
+  int32_t Count(size_t ink, int32_t size = 0) const { return Count(ink, {0, 0, width, lines()}, size); }
+};
+
+class TestHost {
+ public:
+  // An RGB image at the output's resolution, four inks, one bit per dot, screening.
+  TestHost(int32_t width, int32_t height, const ResourceMap& resources = MakeHalftoneSet()) {
+    static int folders = 0;
+    folder_ = std::filesystem::temp_directory_path() /
+              ("htmodule_" + std::to_string(getpid()) + "_" + std::to_string(++folders));
+    std::filesystem::create_directory(folder_);
+    WriteFile("halftone.tdff", MakeHalftoneFile(resources));
+    SetText(kParamHalftoneResource, path("halftone.tdff"));
+    Set(kParamPrintModeIndex, 1);
+    SetList(kParamInksetRgb, {0, 1, 2});
+    SetList(kParamInksetCmyk, {4, 5, 6, 7});
+    SetList(kParamSourceInksetAll, {200, 201, 202, 203});
+    SetList(kParamPrintInksetAll, {200, 201, 202, 203});
+    for (int32_t id = kParamBrightness; id <= kParamBlueStrength; ++id) Set(id, 0);
+    Set(kParamGamma, -1);
+    Set(kParamMediaType, 0);
+    Set(kParamHalftoneType, 3);
+    Set(kParamHalftoneResX, 600);
+    Set(kParamHalftoneResY, 600);
+    Set(kParamHalftoneBitsPerColor, 1);
+    Set(kParamOutputType, 1);
+    Set(kParamInputTypeRgb, kInputRgb);
+    Set(kParamInputTypeRgb4, kInputRgb);
+    Set(kParamInputTypeCmyk, kInputCmyk);
+    image = {600, 600, width, height, QXHR_DATA_RGB, 3, channels.data(), 3};
+    conversion = {0, 4, inks.data(), 1, 0, nullptr};
+    init.m_getValueParam = this;
+    init.m_getValueFunc = GetValue;
+    init.ht_image_info_num = init.ht_conv_info_num = 1;
+    init.p_image_info = &image;
+    init.p_conv_info = &conversion;
+    init.ht_mode = kHtModeHalftone;
+    init.m_setValueParam = this;
+    init.m_setValueFunc = SetValue;
+  }
+  ~TestHost() {
+    HTIF_Terminate(handle);
+    std::error_code ignored;
+    std::filesystem::remove_all(folder_, ignored);
+  }
+  TestHost(const TestHost&) = delete;
+  TestHost& operator=(const TestHost&) = delete;
+
+  std::string path(const std::string& name) const { return folder_ / name; }
+  void WriteFile(const std::string& name, const std::vector<uint8_t>& bytes) const {
+    std::ofstream(path(name), std::ios::binary)
+        .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  }
+  std::string ReadFile(const std::string& name) const {
+    std::ifstream file(path(name), std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  void Set(int32_t id, int32_t value) { SetList(id, {value}, kParamSint32); }
+  void SetList(int32_t id, const std::vector<int32_t>& values, int32_t type = kParamSint32Array) {
+    params_[id] = {type, 4, Bytes(values.data(), values.size() * 4)};
+  }
+  void SetText(int32_t id, const std::string& text) {
+    params_[id] = {kParamString, 1, Bytes(text.c_str(), text.size() + 1)};
+  }
+  void SetBytes(int32_t id, const std::vector<uint8_t>& bytes) {
+    params_[id] = {kParamUint08Array, 1, bytes};
+  }
+  void Remove(int32_t id) { params_.erase(id); }
+  const std::vector<uint8_t>& Value(int32_t id) { return params_[id].bytes; }
+
+  // The messages and the traces of the module, in files of the host's folder.
+  void TurnLogOn(uint32_t flags) {
+    log.enabled = 1;
+    log.flags = flags;
+    std::strcpy(log.file_prefix, path("log_").c_str());
+    std::strcpy(log.error_log_path, path("errors.log").c_str());
+    init.log = &log;
+  }
+
+  void UseCmyk() {
+    channels = {4, 5, 6, 7};
+    image.data_type = QXHR_DATA_CMYK;
+    image.data_ch_num = image.bytes_for_next_pixel = 4;
+    conversion.color_reproduction = 2;
+  }
+
+  uint32_t Initialize() { return HTIF_Initialize(&handle, &init); }
+  uint32_t StartPage() {
+    const uint32_t failure = Initialize();
+    return failure ? failure : HTIF_StartPage(handle, nullptr);
+  }
+
+  // Lines of the image: whole pixels in rows, or with one byte a pixel a plane for every channel.
+  HTIF_DO_PARAM Band(const std::vector<uint8_t>& pixels, int32_t top, int32_t bottom) const {
+    HTIF_DO_PARAM band{};
+    band.bpl = image.image_size_x * image.bytes_for_next_pixel;
+    band.inputChNum = image.data_ch_num;
+    const bool planes = image.bytes_for_next_pixel == 1;
+    for (int32_t i = 0; i < band.inputChNum; ++i)
+      if (i != null_channel)
+        band.inputData[i] = const_cast<uint8_t*>(pixels.data()) + static_cast<size_t>(top) * band.bpl +
+                            i * (planes ? image.image_size_x * image.image_size_y : 1);
+    if (image.data_type == QXHR_DATA_RGB && band.inputData[3]) {
+      band.intentData = band.inputData[3];
+      band.intentBpl = static_cast<uint32_t>(band.bpl);
+      band.intentPixelBytes = image.bytes_for_next_pixel;
+    }
+    band.h_data_size = band.width = image.image_size_x;
+    band.height = bottom - top;
+    band.yOffset = top;
+    band.yExpand = 600 * 100 / image.image_res_y;
+    band.clipRect = {0, top, image.image_size_x, bottom};
+    return band;
+  }
+
+  // One call, its rows added to `page`. Returns the lines, -1 after a failure.
+  int32_t Take(uint32_t (*function)(void*, HTIF_DO_PARAM*, HTIF_DO_OUTPUT*), HTIF_DO_PARAM* band) {
+    uint32_t size = 0;
+    const bool amounts = init.ht_mode != kHtModeHalftone;
+    EXPECT_EQ((amounts ? HTIF_GetInkBufferSize : HTIF_GetOutputBufferSize)(handle, &size, 2, 0), 0u);
+    std::vector<uint8_t> rows(size);
+    HTIF_DO_OUTPUT output{};
+    output.outputData = rows.data();
+    result = function ? function(handle, band, &output) : HTIF_RemaindNormal(handle, &output);
+    if (result) return -1;
+    if (output.outputLineNum == 0) return 0;
+    EXPECT_EQ(output.vPos, page.lines());
+    const int32_t bits =
+        amounts ? 8 : *reinterpret_cast<const int32_t*>(Value(kParamHalftoneBitsPerColor).data());
+    const int32_t row_bytes = output.outputLineSize / output.inkNum;
+    for (int32_t ink = 0; ink < output.inkNum; ++ink)
+      for (int32_t line = 0; line < output.outputLineNum; ++line)
+        for (int32_t x = 0; x < page.width; ++x) {
+          const uint8_t byte =
+              rows.at(static_cast<size_t>(ink * output.inkOffset + line * row_bytes + x * bits / 8));
+          page.inks[static_cast<size_t>(ink)].push_back(
+              static_cast<uint8_t>(byte >> (8 - bits - x * bits % 8) & ((1 << bits) - 1)));
+        }
+    codes.assign(output.inkCode, output.inkCode + output.inkNum);
+    return output.outputLineNum;
+  }
+  int32_t Halftone(HTIF_DO_PARAM& band) { return Take(HTIF_DoHalftone, &band); }
+  int32_t Flush() { return Take(nullptr, nullptr); }
+
+  void OpenPage(int32_t output_width) {
+    page = {output_width, std::vector<std::vector<uint8_t>>(inks.size())};
+    EXPECT_EQ(StartPage(), 0u);
+    EXPECT_EQ(HTIF_SetVPosition(handle, 0), 0u);
+  }
+  // The whole image in bands that end at these lines.
+  const InkPage& Print(const std::vector<uint8_t>& pixels, const std::vector<int32_t>& ends) {
+    OpenPage((image.image_size_x * 600 + image.image_res_x - 1) / image.image_res_x);
+    int32_t top = 0;
+    for (const int32_t bottom : ends) {
+      const std::vector<uint8_t> own = pixels;  // gone after the band
+      HTIF_DO_PARAM band = Band(own, top, bottom);
+      while (Halftone(band) > 0) {
+      }
+      EXPECT_EQ(result, 0u);
+      top = bottom;
+    }
+    Flush();
+    EXPECT_EQ(HTIF_EndPage(handle), 0u);
+    return page;
+  }
+
+  void* handle = nullptr;
+  HTIF_INIT_PARAM init{};
+  IMAGE_INFO image{};
+  CONV_INFO conversion{};
+  std::vector<int32_t> channels = {0, 1, 2, 3};
+  std::vector<int32_t> inks = {200, 201, 202, 203};
+  QxhrLogger log{};
+  int32_t null_channel = -1;  // of the image: has no plane
+
+  uint32_t result = 0;         // of the last call
+  InkPage page;                // what came out so far
+  std::vector<int32_t> codes;  // of its inks
+
+ private:
+  struct Value_ {
+    int32_t type;
+    int32_t element_size;
+    std::vector<uint8_t> bytes;
+  };
+  static std::vector<uint8_t> Bytes(const void* data, size_t size) {
+    const auto* bytes = static_cast<const uint8_t*>(data);
+    return {bytes, bytes + size};
+  }
+  static int32_t GetValue(void* self, int32_t id, void** value, int32_t* element_size, int32_t* type) {
+    auto& params = static_cast<TestHost*>(self)->params_;
+    const auto found = params.find(id);
+    if (found == params.end()) return 0;
+    *value = found->second.bytes.data();
+    *element_size = found->second.element_size;
+    *type = found->second.type;
+    return static_cast<int32_t>(found->second.bytes.size()) / *element_size;
+  }
+  static int32_t SetValue(void* self, int32_t id, const void* values, int32_t count) {
+    static_cast<TestHost*>(self)->params_[id] = {kParamUint08Array, 1,
+                                                 Bytes(values, static_cast<size_t>(count))};
+    return count;
+  }
+
+  std::filesystem::path folder_;
+  std::map<int32_t, Value_> params_;
+};
+
+// An image of one colour.
+inline std::vector<uint8_t> Flat(int32_t width, int32_t height, const std::vector<uint8_t>& pixel) {
+  std::vector<uint8_t> pixels;
+  for (int32_t i = 0; i < width * height; ++i) pixels.insert(pixels.end(), pixel.begin(), pixel.end());
+  return pixels;
+}
+
+// An image whose pixels all differ.
+inline std::vector<uint8_t> Noise(int32_t width, int32_t height, int32_t bytes_per_pixel) {
+  std::vector<uint8_t> pixels(static_cast<size_t>(width * height * bytes_per_pixel));
+  uint32_t state = 1;
+  for (uint8_t& byte : pixels) byte = static_cast<uint8_t>((state = state * 69069 + 62003) >> 24);
+  return pixels;
+}
+
+}  // namespace qxhr

@@ -1,0 +1,333 @@
+#include "nozzlemap/core_job.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "nozzlemap/record_writer.h"
+
+namespace qxhr {
+namespace {
+
+constexpr uint32_t kVersion16 = 0x10006;
+constexpr int32_t kStartAtOnce = 1, kMovesByJob = 4;  // engine flags next to kNmRecords
+constexpr int kSettingNotApplied = 10131, kSettingWithoutValue = 10132;
+
+template <class T>
+T Value(const void* record) {
+  T value;
+  std::memcpy(&value, record, sizeof(T));
+  return value;
+}
+
+}  // namespace
+
+NmCoreJob::NmCoreJob(NmJobSetup setup)
+    : setup_(std::move(setup)),
+      resource_(NmReadResource(setup_.environment.resource(256), setup_.unit, setup_.paper_source)),
+      logic_(resource_, setup_.correction),
+      masks_(resource_),
+      queries_(resource_, logic_) {
+  logic_.mask_of = [this](int mask_id, int ink) { return masks_.Definition(mask_id, ink); };
+  ApplyExParams();
+  const NmTblNozzleMask& table = resource_.nozzle_mask;
+  const NmRasterBuffer::Setup lines{setup_.h_size,
+                                    table.substitution ? resource_.ink_positions : setup_.ink_num,
+                                    table.substitution ? table.steps : 1, head_lines()};
+  buffer_ = NmAllocating(60302, [&] { return std::make_unique<NmRasterBuffer>(resource_, lines); });
+  if (records()) {
+    const auto& groups = resource_.group_nozzles;
+    const int rows = *std::max_element(groups.begin(), groups.end()) / resource_.sub_rows;
+    writer_ = std::make_unique<NmRecordWriter>(
+        setup_.environment, resource_.commands,
+        NmRecordWriter::Grid{resource_.groups(), buffer_->inks(), resource_.sub_rows, rows,
+                             buffer_->line_bytes()});
+  } else {
+    writer_ = std::make_unique<NmCommandWriter>(setup_.environment, resource_.commands);
+  }
+  output_ = std::make_unique<NmScanOutput>(resource_, logic_, *buffer_, masks_, *writer_);
+  const auto in_head_units = [&](int32_t length) {
+    return int32_t(int64_t{length} * head_unit() / resource_.length_unit);
+  };
+  offarea_top_ = in_head_units(resource_.top_off);
+  offarea_bottom_ = in_head_units(resource_.bottom_off);
+}
+
+// Settings 500, 613 and 614 belong to no version of the interface; they stay as they are.
+void NmCoreJob::ApplyExParams() {
+  for (NM_EXPARAM& param : setup_.exparams) param.status = ApplyExParam(param);
+}
+
+int NmCoreJob::ApplyExParam(const NM_EXPARAM& param) {
+  struct List {  // 611: rows, columns and the factors; 612: kind, count and group numbers
+    int16_t a, b;
+    const int16_t *first, *second;
+  };
+  constexpr int32_t kInkShifts = 611, kGroupSwitch = 612;
+  if ((param.id != kInkShifts && param.id != kGroupSwitch) || setup_.version < kVersion16)
+    return kSettingNotApplied;
+  if (!param.value) return kSettingWithoutValue;
+  if (param.id == kGroupSwitch) {
+    struct Groups {
+      int16_t kind, count;
+      const int16_t* values;
+    };
+    const auto list = Value<Groups>(param.value);
+    if (resource_.group_switch.enabled && list.values && list.count >= 0)
+      resource_.group_switch.SetKindOffsets(list.kind, {list.values, size_t(list.count)});
+    return 0;
+  }
+  const auto list = Value<List>(param.value);
+  if (list.a < 0 || list.b < 0 || !list.first || !list.second) return kSettingWithoutValue;
+  std::vector<NmTblInkShift::Source> sources(list.a);
+  for (int i = 0; i < list.a; ++i) {
+    sources[i].numerators.assign(list.first + i * list.b, list.first + (i + 1) * list.b);
+    sources[i].denominators.assign(list.second + i * list.b, list.second + (i + 1) * list.b);
+  }
+  resource_.ink_shift.Compute(sources);
+  return 0;
+}
+
+int32_t NmCoreJob::head_lines() const {
+  return int32_t(std::max<int64_t>(resource_.head_lines - logic_.HeadLinesLess(), 1));
+}
+
+void NmCoreJob::StartPage(const uint8_t* ink_codes) {
+  NmCheck(state_ == kNmJobOpen, 10501);
+  state_ = kNmPageOpen;
+  try {
+    NmCheck(ink_codes != nullptr, 10114);
+    OpenPage({ink_codes, size_t(setup_.ink_num)});
+  } catch (...) {
+    logic_.EndPage();
+    state_ = kNmJobFailed;
+    throw;
+  }
+}
+
+void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
+  std::vector<uint8_t> codes;
+  std::vector<NmNozzleRow> rows = MapPlanes(plane_codes, codes);
+  page_lines_ = PageLines(setup_.length);
+  window_lines_ = scan_count_ = next_position_ = 0;
+  scans_ended_ = page_extended_ = false;
+  logic_.StartPage(page_lines_, codes);
+  masks_.StartPage(codes);
+  scan_position_ = logic_.FirstScan();
+  UpdateNeededLines();
+
+  const bool blank_rows_too = records() && writer_->keep_blank_lines;
+  buffer_->StartPage(blank_rows_too);
+  output_->StartPage(std::move(rows), blank_rows_too);
+  writer_->vertical_position = int32_t(logic_.TopOffset());
+  writer_->pending_move = 0;
+  feed_origin_ = logic_.TopOffset();
+  feed_count_ = 0;
+  AccumulateFeed();
+
+  start_position_due_ = resource_.has(kNmUnitStartPosition) && !(setup_.flags & kMovesByJob);
+  const bool at_once = start_position_due_ && setup_.flags & kStartAtOnce;
+  writer_->StartPage(int32_t(scan_position_), at_once);
+  start_position_due_ &= !at_once;
+  if (setup_.flags & kMovesByJob) {
+    writer_->vertical_position = int32_t(scan_position_);
+    writer_->pending_move = 0;
+  }
+}
+
+// Finds the nozzle rows that print the page's planes, and the ink codes by which the layout knows them.
+std::vector<NmNozzleRow> NmCoreJob::MapPlanes(std::span<const uint8_t> plane_codes,
+                                              std::vector<uint8_t>& ink_codes) {
+  const auto& known = resource_.ink_codes;
+  NmTblNozzleMask& table = resource_.nozzle_mask;
+  std::vector<NmNozzleRow> rows;
+  const auto add = [&](uint8_t code, size_t plane) {
+    ink_codes.push_back(code);
+    rows.push_back({code, -1, {{int(plane), int(ink_codes.size()) - 1, 0, plane_codes[plane]}}});
+  };
+  for (size_t plane = 0; plane < plane_codes.size(); ++plane) {
+    auto found = known.begin();
+    for (int occurrence = 0; occurrence < (table.two_rows ? 2 : 1); ++occurrence, ++found) {
+      found = std::find(found, known.end(), plane_codes[plane]);
+      NmCheck(found != known.end(), 10121);
+      add(resource_.mapped_codes[found - known.begin()], plane);
+    }
+  }
+  const auto row_codes = std::span(resource_.row_codes).first(resource_.ink_positions);
+  if (resource_.has(kNmUnitPositions)) {
+    // Inks that share a nozzle row follow one another along it.
+    const auto& positions = resource_.positions;
+    std::vector<NmNozzleRow> shared;
+    for (const NmNozzleRow& row : rows) {
+      const auto found = std::find(positions.inks.begin(), positions.inks.end(), row.code);
+      NmCheck(found != positions.inks.end(), 10122);
+      const size_t at = found - positions.inks.begin();
+      auto place = std::find_if(shared.begin(), shared.end(),
+                                [&](const NmNozzleRow& other) { return other.code == positions.rows[at]; });
+      if (place == shared.end()) place = shared.insert(place, {positions.rows[at], -1, {}});
+      place->slots.push_back(row.slots[0]);
+      place->slots.back().place = positions.shifts[at];
+    }
+    rows = std::move(shared);
+    for (NmNozzleRow& row : rows)
+      std::stable_sort(row.slots.begin(), row.slots.end(),
+                       [](const auto& a, const auto& b) { return a.place < b.place; });
+  } else if (table.substitution && !table.two_rows) {
+    table.MapInks(ink_codes, std::vector<uint8_t>(row_codes.rbegin(), row_codes.rend()));
+    rows.clear();
+    ink_codes.clear();
+    for (size_t i = 0; i < table.colours.size(); ++i) add(table.colours[i], i);
+  }
+  for (NmNozzleRow& row : rows) {
+    const auto found = std::find(row_codes.begin(), row_codes.end(), row.code);
+    if (found != row_codes.end()) row.position = int(found - row_codes.begin());
+    NmCheck(row.position >= 0 || !resource_.has(kNmUnitSubRows), 10119);
+  }
+  return rows;
+}
+
+void NmCoreJob::CheckBand(const NM_RASTERDATA& band) {
+  NmCheck(band.p_buffers && band.v_size >= 1 && band.v_position >= next_position_, 10117);
+  if (!endless()) {
+    NmCheck(next_position_ < setup_.length, 10117);
+    return;
+  }
+  const int64_t end = int64_t{band.v_position} + band.v_size - top_margin(), page = PageLines(setup_.length);
+  if (end <= page_lines_) return;
+  NmCheck(page >= 1 && end <= INT32_MAX - int64_t{top_margin()}, 10117);
+  page_lines_ = std::min<int64_t>((end + page - 1) / page * page, INT32_MAX - int64_t{top_margin()});
+  page_extended_ = true;
+}
+
+void NmCoreJob::DrawData(const NM_RASTERDATA& band) {
+  NmCheck(state_ == kNmPageOpen, 10503);
+  OrState(kNmPageFailed, [&] {
+    CheckBand(band);
+    const int64_t top = top_margin();
+    AddBlankLines(std::min(band.v_position - top, page_lines_));
+    for (int32_t i = 0; i < band.v_size; ++i) {
+      const int64_t line = int64_t{band.v_position} + i - top;
+      if (line >= 0 && line < page_lines_) AddLine(band.p_buffers[i], band);
+    }
+    next_position_ = int64_t{band.v_position} + band.v_size;
+  });
+}
+
+void NmCoreJob::AddBlankLines(int64_t until) {
+  while (window_lines_ < until) {
+    buffer_->AddBlankLine(window_lines_++);
+    RunScans();
+  }
+}
+
+void NmCoreJob::AddLine(const uint8_t* data, const NM_RASTERDATA& band) {
+  const NmTblNozzleMask& table = resource_.nozzle_mask;
+  planes_.assign(size_t(buffer_->inks()) * (table.substitution ? table.steps : 1), nullptr);
+  for (int ink = 0; ink < setup_.ink_num; ++ink) {
+    size_t plane = ink;
+    if (table.substitution) {
+      if (size_t(ink) >= table.ink_places.size()) break;
+      plane = table.ink_places[ink].column + size_t(table.ink_places[ink].step) * buffer_->inks();
+    }
+    planes_[plane] = data + int64_t{ink} * band.next_ink_offset;
+  }
+  const bool has_data = buffer_->AddLine(window_lines_++, planes_, band.row_bytes);
+  if (start_position_due_ && has_data) {
+    writer_->SetStartPosition(int32_t(scan_position_));
+    start_position_due_ = false;
+  }
+  RunScans();
+}
+
+void NmCoreJob::UpdateNeededLines() {
+  needed_lines_ = scan_position_ + logic_.smallest_offset() + head_lines();
+  if (!endless() || state_ == kNmJobOpen) needed_lines_ = std::min(needed_lines_, page_lines_);
+}
+
+// Writes every scan whose lines are there.
+void NmCoreJob::RunScans() {
+  while (window_lines_ >= needed_lines_ && !scans_ended_) {
+    if (page_extended_) {
+      page_extended_ = false;
+      const int64_t position = logic_.Replan(page_lines_);
+      NmCheck(position >= scan_position_, 10803);
+      if (position > scan_position_) {
+        scan_position_ = position;
+        UpdateNeededLines();
+        return;
+      }
+    }
+    if (!(setup_.flags & kMovesByJob) && logic_.IsSpecialScan(scan_count_)) {
+      writer_->AdvancePass(false);
+      ++scan_count_;
+      continue;
+    }
+    output_->WriteScan();
+    const bool last = logic_.scan() >= logic_.plan().scans() - 1;
+    scans_ended_ = !logic_.NextScan(scan_position_);
+    ++scan_count_;
+    UpdateNeededLines();
+    if (setup_.flags & kMovesByJob) {
+      if (logic_.IsSpecialScan(scan_count_)) {
+        writer_->AdvancePass(last);
+        ++scan_count_;
+      }
+      if (last)
+        writer_->AdvancePass(true);
+      else
+        writer_->MoveVertical(int32_t(logic_.position()), false);
+    }
+    AccumulateFeed();
+    output_->NextScan();
+  }
+}
+
+// Printers that count paper moves in units of their own get the sum of the units since the last move.
+void NmCoreJob::AccumulateFeed() {
+  if (!resource_.has(kNmUnitFeedUnits)) return;
+  const int64_t resolution = resource_.resolution_y, position = logic_.position();
+  const int64_t units =
+      (position - feed_origin_) * resource_.feed_unit + (feed_count_ == 0 ? resolution - 1 : 0);
+  writer_->pending_move += int32_t(
+      units / resolution + resource_.feed_values[feed_count_ % int64_t(resource_.feed_values.size())]);
+  feed_origin_ = position;
+  ++feed_count_;
+}
+
+void NmCoreJob::EndPage() {
+  const NmState before = state_;
+  NmCheck(before == kNmPageOpen || before == kNmPageFailed, 10502);
+  state_ = before == kNmPageOpen ? kNmJobOpen : kNmJobFailed;
+  const auto close = [&] {
+    logic_.EndPage();
+    margins_ = {};
+  };
+  try {
+    if (before == kNmPageOpen) FinishPage();
+  } catch (...) {
+    close();
+    throw;
+  }
+  close();
+}
+
+void NmCoreJob::FinishPage() {
+  if (window_lines_ < page_lines_ && logic_.plan().lengths[kNmStageLeadOut] == 0) ShortenPage();
+  OrState(kNmJobFailed, [&] {
+    AddBlankLines(std::min(page_lines_, window_lines_ + 3 * logic_.HeadSpan()));
+    if (endless()) UpdateNeededLines();
+    RunScans();
+  });
+}
+
+// A page that ends early need not be fed to its whole length.
+void NmCoreJob::ShortenPage() {
+  const int64_t minimum = PageLines(queries_.MinimumLength());
+  NmCheck(minimum > 0, 10806);
+  const int64_t lines = std::max(window_lines_, minimum);
+  if (lines >= page_lines_) return;
+  scans_ended_ = !logic_.ResetPageLength(lines, scan_position_);
+  page_lines_ = lines;
+  UpdateNeededLines();
+}
+
+}  // namespace qxhr

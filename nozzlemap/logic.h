@@ -1,0 +1,103 @@
+// The logic engine: where the head stands in each scan of a page, and which raster lines each ink's nozzles
+// print there. One engine per job.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "nozzlemap/marks.h"
+#include "nozzlemap/plan.h"
+#include "nozzlemap/resource.h"
+
+namespace qxhr {
+
+// The nozzles of one ink in one group of the head, in the current scan. Nozzles count from the group's first.
+struct NmGroupView {
+  int value_a = 0;  // names the slice of the line that this scan prints
+  int value_b = 0;
+  bool odd = false;
+  int64_t first_line = 0;  // raster line of the group's first nozzle
+  NmRange printing;
+  std::span<const NmNozzle> nozzles;       // the printing ones
+  std::span<const int16_t> plane_groups;   // of the same, when the row prints several inks; negative: idle
+  int shift = 0;                           // nozzles by which the range was moved
+  NmRange previous_overlap, next_overlap;  // nozzles shared with the neighbouring groups
+  std::span<const int16_t> previous_masks,
+      next_masks;  // mask ids of these, from the overlap's first nozzle on
+};
+
+class NmLogicEngine {
+ public:
+  NmLogicEngine(NmResource& resource, int correction);
+
+  // Prepares a page of raster lines; `ink_codes` as the layout names them.
+  void StartPage(int64_t length, std::span<const uint8_t> ink_codes);
+  void EndPage() { plan_ = {}; }
+  int64_t FirstScan();               // answers the scan's position, like the others
+  bool NextScan(int64_t& position);  // false: there was no further scan
+  int64_t Replan(int64_t length);    // a longer page, from the current scan on
+  // The same for a page whose end came early; false: the current scan lies beyond it.
+  bool ResetPageLength(int64_t length, int64_t& position);
+
+  NmGroupView QueryGroup(int group, int ink) const;
+  int64_t position() const { return position_; }
+  int64_t scan() const { return scan_; }
+  const NmPlan& plan() const { return plan_; }
+  const NmScanMarks& marks() const { return marks_; }
+  bool IsSpecialScan(int64_t scan) const;  // a pass without dots
+
+  int64_t TopOffset() const;  // raster line of the head before the first paper move
+  int64_t smallest_offset() const { return reach_.smallest_offset; }
+  int Rank(int row) const { return ranks_[row]; }  // of a nozzle row by its offset
+  int64_t HeadSpan() const;                        // raster lines
+  int64_t HeadLinesLess() const;                   // lines that the head's unused groups take off its span
+
+  // For questions about a page before it is printed. Each may fail for a mode that has no such scan.
+  int64_t BodyExitFeed();
+  int64_t BodyEndPosition();
+  int64_t LimitPosition();  // INT32_MAX: none
+
+  // Tells window modes which mask shares a nozzle's lines: its thresholds by mask id and ink, and its rows.
+  using MaskOf = std::function<const NmMaskDefinition*(int mask_id, int ink)>;
+  MaskOf mask_of;
+
+ private:
+  struct Ink {
+    uint8_t code;
+    int row;       // nozzle row
+    int shift;     // nozzles
+    int mask_row;  // of the nozzle mask table
+  };
+
+  int RowPosition(uint8_t code) const;  // in the layout's row codes, -1: absent
+  int64_t CorrectionShift(int layout_row) const;
+  bool corrects() const { return resource_.has(kNmUnitCorrection) && correction_ != 0; }
+  int first_pitch() const { return resource_.modes.empty() ? 0 : resource_.modes[0].pitch; }
+  int TotalNozzles() const;
+  int64_t GroupLines(int group) const;  // from the head's first nozzle to the group's
+  void MakePlan();
+  bool Compute(int64_t scan);
+  bool ComputeFolded(int64_t scan);
+  void FitPrintingRange();
+  int64_t Position() const;
+  void SelectNozzle(int nozzle, const NmNozzle& marked);
+  template <class Question>
+  int64_t AtScan(int64_t scan, int error, Question question);
+
+  NmResource& resource_;
+  int correction_;
+  int64_t distance_base_ = 1;
+  std::vector<Ink> inks_;
+  std::vector<int64_t> row_offsets_;  // of the page's nozzle rows: 0 for the lowest one, the others negative
+  std::vector<int> ranks_;
+  int64_t smallest_negated_offset_ = 0;
+  int largest_reach_ = 0, smallest_reach_ = 0;  // inks
+  NmPageReach reach_;
+  NmPlan plan_;
+  NmScanMarks marks_;
+  int64_t scan_ = 0, position_ = 0;
+  int64_t fold_shift_ = 0;  // nozzles
+};
+
+}  // namespace qxhr

@@ -1,0 +1,92 @@
+// Masks for lines that two scans print: each scan takes the dots that its side of a mask leaves it. Two sides
+// together are the whole line.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <span>
+#include <vector>
+
+#include "nozzlemap/resource.h"
+
+namespace qxhr {
+
+enum NmMaskFlag : uint32_t {
+  kNmMaskRotating63 = 0x1,  // 64-bit patterns that turn from row to row, by a sequence of 63 or 31 steps
+  kNmMaskRotating31 = 0x2,
+  kNmMaskSpread63 = 0x4,
+  kNmMaskSpread31 = 0x8,
+  kNmMaskWordByParity = 0x10,  // one byte for the whole line; scans take its sides in turn
+  kNmMaskWord = 0x20,
+  kNmMaskThreshold = 0x40,
+  kNmMaskStored = 0x200,
+  kNmMaskPattern = 0x24F,  // any of the families that have rows
+  kNmMaskRowsFromEnd = 0x1000,
+  kNmMaskSecondPhase = 0x2000,
+  kNmMaskLevels = 0x4000,  // a range of levels instead of a value for each row
+  kNmMaskFirstPhase = 0x8000
+};
+
+// Repeats along the line; reading may begin anywhere in the first period.
+struct NmMaskRow {
+  const uint8_t* bytes = nullptr;  // two periods; null: no mask
+  int period = 0;
+};
+
+// Both sides of a mask, row by row.
+class NmMaskPattern {
+ public:
+  NmMaskPattern(int rows, int blocks, int width);
+
+  int rows() const { return rows_; }
+  int width() const { return width_; }
+  int blocks() const { return blocks_; }
+  NmMaskRow Row(int side, int block, int64_t row, int64_t phase) const;
+  // A row's bytes of side 1; side 2 gets the others.
+  void SetRow(int block, int row, std::span<const uint8_t> bytes);
+  void SetSide(int side, int block, int row, std::span<const uint8_t> bytes);
+
+ private:
+  int rows_, blocks_, width_, period_;
+  std::vector<uint8_t> sides_[2];  // [block][row][two periods]
+};
+
+class NmMasks {
+ public:
+  explicit NmMasks(const NmResource& resource);
+  void StartPage(std::span<const uint8_t> ink_codes);
+
+  // Null: the nozzle has no mask.
+  const NmMaskDefinition* Definition(int mask_id, int ink) const;
+  // Made once for each definition. One without rows takes them from the run of nozzles that it is for.
+  const NmMaskPattern* Pattern(const NmMaskDefinition& definition, int run);
+  NmMaskRow Word(int side) const;
+
+  // Where a pattern begins on the line, in bytes, by the scan that it is for.
+  int Phase(int64_t scan, int group, int ink) const;
+  bool has_phases() const { return has_phases_; }
+
+ private:
+  NmMaskPattern Make(const NmMaskDefinition& definition, int rows) const;
+  NmMaskPattern Rotating(const NmMaskDefinition& definition, int rows) const;
+  NmMaskPattern Spread(const NmMaskDefinition& definition, int rows) const;
+  NmMaskPattern Thresholds(const NmMaskDefinition& definition, int rows) const;
+  NmMaskPattern Stored(const NmMaskDefinition& definition, int rows) const;
+  int Level(const NmMaskDefinition& definition, int row, int rows) const;
+  const std::vector<uint8_t>& SequenceOf(const NmMaskDefinition& definition) const;
+
+  const NmResource& resource_;
+  std::vector<uint8_t> sequence_63_, sequence_31_, phase_sequence_;
+  std::vector<uint8_t> word_[2];   // two periods of each side
+  std::vector<int> ink_places_;    // of the page's inks among the codes of the mask list
+  std::vector<int> phase_places_;  // and among the row codes
+  size_t mask_codes_ = 1;          // columns of the mask list
+  bool has_phases_ = false;
+  std::map<std::pair<const NmMaskDefinition*, int>, NmMaskPattern> patterns_;
+};
+
+// masked[i] = line[i] & mask, and the same with two masks.
+void NmMask_AndOne(std::span<const uint8_t> line, NmMaskRow mask, uint8_t* masked);
+void NmMask_AndTwo(std::span<const uint8_t> line, NmMaskRow first, NmMaskRow second, uint8_t* masked);
+
+}  // namespace qxhr

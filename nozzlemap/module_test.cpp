@@ -1,0 +1,269 @@
+// The module's five functions as the core calls them: exact commands of small pages, page after page on one
+// handle, and everything that is refused.
+#include <fstream>
+
+#include "common/table_codec.h"
+#include "nozzlemap/test_host.h"
+
+namespace qxhr {
+namespace {
+
+constexpr uint32_t kEngine = 0x7F200000;
+const std::vector<NmInkModel> kOneInk = {{0, 0x4B, 0}};
+
+std::vector<uint8_t> Hex(const std::string& text) {
+  std::vector<uint8_t> bytes;
+  for (size_t i = 0; i + 1 < text.size(); i += 3)
+    bytes.push_back(uint8_t(std::stoi(text.substr(i, 2), nullptr, 16)));
+  return bytes;
+}
+
+TestHost SimpleHost(const std::vector<NmInkModel>& inks = kOneInk, int band_lines = 4) {
+  return TestHost({{kSimpleTransformItem, SimpleTransformItem(band_lines, 0, inks)}}, false);
+}
+
+NmCoreModel SmallHead(int top_offset = -4) {
+  NmCoreModel model = InterleavedModel({{0, 7, 0}}, 5, 2);
+  model.top_offset = top_offset;
+  return model;
+}
+
+DotPage PageOf(const std::vector<std::vector<uint8_t>>& lines) {
+  DotPage page(int(lines[0].size()), int(lines.size()), 1);
+  for (size_t i = 0; i < lines.size(); ++i) std::copy(lines[i].begin(), lines[i].end(), page.Row(0, int(i)));
+  return page;
+}
+
+TEST(Module, SimpleTransformSendsItsBandsAsTheyAre) {
+  DotPage page = PageOf({{0x80, 1}, {0, 0}, {0, 0x10}, {0, 0}});
+  TestHost host = SimpleHost();
+  ASSERT_EQ(host.StartPage(16, 4, {0}), 0u);
+  EXPECT_EQ(host.band_height, 4);
+  ASSERT_EQ(host.Band(page, 0, 4), 0u);
+  const auto block = Hex("1B 69 4B 00 01 02 00 04 00 80 01 00 00 00 10 00 00 0D ");
+  EXPECT_EQ(host.commands, block);
+  ASSERT_EQ(host.EndPage(), 0u);
+  EXPECT_EQ(host.commands, block) << "a full band has nothing left for the page's end";
+
+  TestHost headed = SimpleHost();
+  headed.Set(814, 1);
+  ASSERT_EQ(headed.StartPage(16, 4, {0}, 2), 0u);
+  ASSERT_EQ(headed.Band(page, 0, 4), 0u);
+  headed.commands.resize(14);
+  EXPECT_EQ(headed.commands, Hex("1B 69 4B 04 01 02 00 04 00 02 08 00 00 00 "));
+}
+
+TEST(Module, SimpleTransformStepsOverBlankBands) {
+  DotPage page = PageOf({{0, 0}, {0, 0}, {0, 0}, {0, 0}, {0, 0}, {1, 0}});
+  TestHost host = SimpleHost();
+  ASSERT_EQ(host.StartPage(16, 6, {0}), 0u);
+  ASSERT_EQ(host.Band(page, 0, 4), 0u);
+  ASSERT_EQ(host.Band(page, 5, 1), 0u);  // line 4 is left out
+  EXPECT_TRUE(host.commands.empty());
+  ASSERT_EQ(host.EndPage(), 0u);
+  EXPECT_EQ(host.commands, Hex("1B 28 76 04 00 04 00 00 00 1B 69 4B 00 01 01 00 02 00 00 01 0D "));
+}
+
+TEST(Module, CoreJobWritesAScanAsSoonAsItsLinesAreThere) {
+  DotPage page = PageOf({{0x80}, {0x40}, {0x20}});
+  const std::string set_up =
+      "1B 28 44 04 00 A0 05 02 02 1B 28 6D 04 00 06 00 00 00 1B 28 66 03 00 01 11 22 1B 28 65 02 00 00 05 ";
+  const std::string scans =
+      "1B 69 07 00 01 02 00 05 00 00 00 00 00 80 00 20 00 00 00 0D 1B 28 76 04 00 05 00 00 00 "
+      "1B 69 07 00 01 02 00 05 00 40 00 00 00 00 00 00 00 00 00 0D ";
+  TestHost host({{256, SmallHead().Item()}}, true);
+  host.Print(page, {0}, 1);
+  EXPECT_EQ(host.commands, Hex(set_up + scans));
+
+  // The head waits 96 lines above where the first scan begins.
+  TestHost far({{256, SmallHead(-100).Item()}}, true);
+  far.Print(page, {0}, 1);
+  EXPECT_EQ(far.commands, Hex(set_up + "1B 28 76 04 00 60 00 00 00 " + scans));
+}
+
+TEST(Module, PagesOnOneHandlePrintLikeTheFirst) {
+  for (const bool core : {false, true}) {
+    SCOPED_TRACE(core ? "core job" : "simple transform");
+    const auto item = core ? SmallHead().Item() : SimpleTransformItem(4, 0, kOneInk);
+    TestHost host({{core ? 256 : kSimpleTransformItem, item}}, core);
+    DotPage page = DotPage::Random(5, 30, 1, 1), wide = DotPage::Random(9, 41, 1, 2);
+    host.Print(page, {0}, 100);
+    const auto first = host.commands;
+    const auto prints_again = [&] {
+      host.commands.clear();
+      host.Print(page, {0}, 3);
+      return host.commands == first;
+    };
+    EXPECT_TRUE(prints_again());
+    host.Print(wide, {0}, 100);  // a job of its own
+    EXPECT_TRUE(prints_again());
+
+    // After a refused band the page is lost, not the ones behind it.
+    ASSERT_EQ(host.StartPage(40, 30, {0}), 0u);
+    ASSERT_EQ(host.Band(page, 0, 10), 0u);
+    EXPECT_EQ(host.Band(page, 5, 1), kEngine | (core ? 10117 : 90109));
+    EXPECT_EQ(host.EndPage(), 0u);
+    EXPECT_TRUE(prints_again());
+
+    // A host that refuses data, and one that never ends its page.
+    host.refuse = true;
+    if (host.StartPage(40, 30, {0}) == 0) {
+      EXPECT_NE(host.Band(page, 0, 30), 0u);
+      host.EndPage();
+    }
+    host.refuse = false;
+    EXPECT_TRUE(prints_again());
+    ASSERT_EQ(host.StartPage(40, 30, {0}), 0u);
+    ASSERT_EQ(host.Band(page, 0, 2), 0u);
+    host.Print(wide, {0}, 100);
+    EXPECT_TRUE(prints_again());
+
+    // Flush ends a page and opens the next.
+    host.commands.clear();
+    ASSERT_EQ(host.StartPage(40, 30, {0}), 0u);
+    ASSERT_EQ(host.Band(page, 0, 30), 0u);
+    ASSERT_EQ(NMIF_Flush(host.handle), 0u);
+    ASSERT_EQ(host.Band(page, 0, 30), 0u);
+    ASSERT_EQ(host.EndPage(), 0u);
+    auto twice = first;
+    twice.insert(twice.end(), first.begin(), first.end());
+    EXPECT_EQ(host.commands, twice);
+  }
+}
+
+TEST(Module, ContinuousPaperGoesOnFromPageToPage) {
+  NmCoreModel model = SmallHead();
+  model.paper_sources = 0x9;
+  DotPage page = DotPage::Random(3, 120, 1, 5);
+  for (const bool core : {true, false}) {
+    SCOPED_TRACE(core ? "core job" : "simple transform");
+    TestHost host({{256, model.Item()}, {kSimpleTransformItem, SimpleTransformItem(16, 0, {{0, 7, 0}})}},
+                  core);
+    host.Set(777, 1);
+    host.Set(775, 3);
+    ASSERT_EQ(host.StartPage(24, 60, {0}), 0u);
+    ASSERT_EQ(host.Band(page, 0, 60), 0u);
+    ASSERT_EQ(host.StartPage(24, 60, {0}), 0u);
+    EXPECT_EQ(host.band_height, core ? 0 : 16);
+    ASSERT_EQ(host.Band(page, 60, 60), 0u);
+    ASSERT_EQ(host.EndPage(), 0u);
+    ExpectPrinted(page, host.commands, core ? model.Head() : PrintHead{}, {7});
+    // With no page open there is nothing to go on with.
+    host.commands.clear();
+    ASSERT_EQ(host.StartPage(24, 60, {0}), 0u);
+    ASSERT_EQ(host.Band(page, 0, 60), 0u);
+    ASSERT_EQ(host.EndPage(), 0u);
+    EXPECT_FALSE(host.commands.empty());
+  }
+}
+
+TEST(Module, WritesTheGeometryForTheCommands) {
+  TestHost host = SimpleHost();
+  host.Set(2318, 0);
+  host.Set(770, 720);
+  host.Set(771, 1200);
+  host.Set(774, 0);
+  ASSERT_EQ(host.StartPage(16, 4, {0}), 0u);
+  const std::pair<int, int> expected[] = {{2339, 3600}, {2330, 3}, {2331, 5}, {2329, 5},
+                                          {2319, 5},    {2320, 3}, {2324, 1}};
+  for (const auto& [id, value] : expected) EXPECT_EQ(host.Get(id), value) << id;
+  EXPECT_EQ(host.SetFlag(2339), 1);
+  EXPECT_EQ(host.SetFlag(2319), 0);
+
+  TestHost core({{256, SmallHead().Item()}}, true);
+  core.Set(515, 30);
+  core.Set(528, 50);
+  ASSERT_EQ(core.StartPage(16, 400, {0}), 0u);
+  const std::pair<int, int> page[] = {{2339, 720}, {2336, 400}, {2332, 141}, {2333, 450},
+                                      {2334, 16},  {2335, 400}, {2319, 20}};
+  for (const auto& [id, value] : page) EXPECT_EQ(core.Get(id), value) << id;
+}
+
+TEST(Module, RefusesWhatItCannotPrint) {
+  struct Case {
+    const char* name;
+    void (*spoil)(TestHost&);
+    uint32_t result;
+  };
+  for (const Case& c : {Case{"no resource file named", [](TestHost& h) { h.Remove(266); }, 0x0A000000},
+                        {"no resolution", [](TestHost& h) { h.Remove(771); }, 0x7F000000},
+                        {"resolution 0", [](TestHost& h) { h.Set(770, 0); }, 0x7F000000},
+                        {"no page resolution", [](TestHost& h) { h.Set(513, 0); }, 0x7F000000},
+                        {"no dot size", [](TestHost& h) { h.Remove(1568); }, 0x7F000000},
+                        {"too many inks", [](TestHost& h) { h.Set(791, 33); }, kEngine | 10111},
+                        {"no such file", [](TestHost& h) { h.SetText(266, "/nowhere/x"); }, kEngine | 20801},
+                        {"no such item", [](TestHost& h) { h.Set(838, 5); }, kEngine | 20801},
+                        {"no such unit", [](TestHost& h) { h.Set(816, 9); }, kEngine | 20101},
+                        {"no such paper", [](TestHost& h) { h.Set(849, 1); }, kEngine | 20102}}) {
+    TestHost host({{256, SmallHead().Item()}}, true);
+    c.spoil(host);
+    EXPECT_EQ(host.StartPage(16, 4, {0}), c.result) << c.name;
+    EXPECT_EQ(host.handle, nullptr) << c.name;
+    EXPECT_EQ(std::string(host.error).empty(), (c.result & kEngine) != kEngine) << c.name;
+  }
+  TestHost host({{256, SmallHead().Item()}}, true);
+  EXPECT_EQ(host.StartPage(16, 4, {9}), kEngine | 10121) << "an ink that the printer hasn't got";
+  ASSERT_EQ(host.StartPage(16, 4, {0}), 0u);
+  EXPECT_EQ(NMIF_MoveDown(host.handle, 3, 0), 0x7F000000u);
+  EXPECT_EQ(NMIF_DoNozzleMap(host.handle, nullptr), 0x0A000000u);
+  for (const uint32_t result : {NMIF_Initialize(nullptr, nullptr), NMIF_DoNozzleMap(nullptr, nullptr),
+                                NMIF_MoveDown(nullptr, 0, 0), NMIF_Terminate(nullptr), NMIF_Flush(nullptr)})
+    EXPECT_EQ(result, 0x0A000000u);
+}
+
+TEST(Module, RefusesResourcesThatEndEarly) {
+  const auto core = SharedLinesModel({{0, 7, 0}}).Item(), simple = SimpleTransformItem(4, 0, kOneInk);
+  const auto refuses = [](int32_t id, const std::vector<uint8_t>& item, size_t length) {
+    TestHost host({{id, {item.begin(), item.begin() + length}}}, id == 256);
+    return host.StartPage(16, 30, {0}) != 0 && !host.handle;
+  };
+  for (size_t length = 0; length < core.size(); ++length) ASSERT_TRUE(refuses(256, core, length)) << length;
+  for (size_t length = 0; length < simple.size(); ++length)
+    ASSERT_TRUE(refuses(kSimpleTransformItem, simple, length)) << length;
+}
+
+TEST(Module, UnpacksAPackedResource) {
+  std::vector<uint8_t> item = SmallHead().Item();
+  std::copy_n(std::initializer_list<uint8_t>{0xAB, 0xB0, 0xA0}.begin(), 3, item.begin() + 9);
+  const std::vector<uint8_t> packed = PackNozzleResource(item);
+  DotPage page = DotPage::Random(3, 40, 1, 5);
+  TestHost host({{300, packed}}, true);
+  host.Set(838, 300);
+  host.Print(page, {0}, 100);
+  ExpectPrinted(page, host.commands, SmallHead().Head(), {7});
+
+  std::vector<uint8_t> damaged = packed;
+  damaged.resize(packed.size() / 2);
+  TestHost spoiled({{256, damaged}}, true);
+  EXPECT_EQ(spoiled.StartPage(16, 4, {0}) & 0xFFF00000, kEngine);
+  EXPECT_EQ(spoiled.handle, nullptr);
+}
+
+TEST(Module, WritesItsTraceOnlyWhenAsked) {
+  const auto folder = std::filesystem::temp_directory_path() / ("nozzlemap_log_" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  const auto file = folder / "x_API_NM1.log";
+  DotPage page = PageOf({{1, 2}});
+  {
+    TestHost host = SimpleHost();
+    std::strcpy(host.log.file_prefix, (folder / "x_").c_str());
+    host.Print(page, {0}, 1);
+    EXPECT_FALSE(std::filesystem::exists(file));
+    host.log.flags = kLogModuleApi;
+    host.Print(page, {0}, 1);
+  }
+  std::ifstream stream(file);
+  const std::string text{std::istreambuf_iterator<char>(stream), {}};
+  size_t at = 0;
+  for (const char* line :
+       {"[NMIF_Initialize]\n", "\t[NM_StartPage]\n", "\t\t return_code = 0\n", "[NMIF_DoNozzleMap]\n",
+        "\t[NM_DrawData]\n", "\t[NM_EndPage]\n", "[NMIF_Terminate]\n", "\t[NM_EndJob]\n", "\t\t return\n\n",
+        "\t return_code = 0\n"}) {
+    at = text.find(line, at);
+    ASSERT_NE(at, std::string::npos) << line << "in\n" << text;
+  }
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace qxhr

@@ -1,0 +1,164 @@
+// The plan of a page: which rules of the print mode run when, where each of them starts and ends on this
+// page, and at the bottom, where the feeds must meet the page's last line, which nozzles print what. Made
+// once per page from the resource's mode; the scans are then marked from it alone.
+//
+// A scan is one pass of the carriage. Positions are raster lines of the page; nozzle n of a scan at position
+// p lies on line p + n * pitch. A page has six stages of scans: lead-in, entry, body, exit, tail and
+// lead-out.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "nozzlemap/resource.h"
+
+namespace qxhr {
+
+// Rule codes, or types of rules of a group above 0, that the plan knows by name.
+enum NmRuleCode {
+  kNmLeadIn = 0,
+  kNmBody = 1,
+  kNmLeadOut = 2,
+  kNmFirstSide = 3,   // lines that a later scan completes
+  kNmSecondSide = 4,  // lines that an earlier scan began
+  kNmSubRule = 5,     // which scans complete what the lead-out leaves
+  kNmExit = 6,
+  kNmExitSide = 7,
+  kNmExitOtherSide = 8,
+  kNmEntry = 9,
+  kNmTail = 10,
+  kNmTailMasks = 12,
+  kNmBodyOfGroup1 = 201
+};
+
+enum NmStage {
+  kNmStageLeadIn,
+  kNmStageEntry,
+  kNmStageBody,
+  kNmStageExit,
+  kNmStageTail,
+  kNmStageLeadOut,
+  kNmStages
+};
+
+// A rule with its place on the page.
+struct NmPlannedRule : NmRule {
+  explicit NmPlannedRule(const NmRule& rule);
+
+  int phase = 0;  // step of the rule's first scan
+  int phase_a = 0, phase_b = 0;
+  int64_t cycle_feed = 0;  // sum of the feeds
+
+  // Window modes: the rule marks the lines from `low` to below `high`, in the scans from `first` to below
+  // `end`.
+  struct {
+    int64_t low = 0, high = 0, first = 0, end = 0, start = 0;
+    int phase = 0;
+  } window;
+
+  int Step(int64_t scan) const { return int((phase + scan) % cycle()); }
+  int ValueA(int64_t scan) const { return Cyclic(table_a, phase_a + scan); }
+  int ValueB(int64_t scan) const { return Cyclic(table_b, phase_b + scan); }
+  int64_t Position(int64_t scan) const { return Position(scan, start, phase); }
+  int64_t Position(int64_t scan, int64_t from, int first_step) const;
+
+ private:
+  static int Cyclic(const std::vector<int16_t>& values, int64_t index);
+};
+
+// The scans of a rule one after another.
+struct NmScan {
+  explicit NmScan(const NmPlannedRule& r, int64_t first = 0)
+      : rule(&r), number(first), position(r.Position(first)), step(r.Step(first)) {}
+  void Next() {
+    position += rule->feeds[step];
+    step = step + 1 == rule->cycle() ? 0 : step + 1;
+    ++number;
+  }
+  void Back() {
+    step = step == 0 ? rule->cycle() - 1 : step - 1;
+    position -= rule->feeds[step];
+    --number;
+  }
+  // Goes on to the first scan whose position exceeds `line`; stays when it does already.
+  void MoveBeyond(int64_t line);
+  NmRange nozzles() const { return rule->nozzles[step]; }
+  int mask_id() const { return rule->mask_ids[step]; }
+
+  const NmPlannedRule* rule;
+  int64_t number, position;
+  int step;
+};
+
+// What the page's inks ask of its plan. Offsets are lines of a nozzle row against the lowest one, 0 or
+// negative.
+struct NmPageReach {
+  int64_t length = 0;           // raster lines
+  int64_t smallest_offset = 0;  // of all nozzle rows
+  int64_t reach_offset = 0;     // of the row that reaches the least far down the page
+  int reach_shift = 0;          // nozzles that its ink is shifted by
+};
+
+struct NmPlan {
+  struct LeadOutRow {
+    int first = 0, end = 0, value_a = 0, value_b = 0;
+  };
+  struct TailRow {
+    int64_t position = 0;
+    int first = 0, split = 0, run_base = 0, end = 0;  // nozzles from `split` on belong to the second side
+    int value_a = 0, value_b = 0, mask_id = 0;
+  };
+
+  NmPlan() = default;
+  NmPlan(const NmResource& resource, int mode_slot, const NmPageReach& reach);
+
+  const NmPlannedRule* Find(int code) const;  // the last one of the code
+  int64_t StageEnd(int stage) const;          // scans up to the end of a stage
+  int64_t scans() const { return StageEnd(kNmStageLeadOut); }
+
+  const NmMode* mode = nullptr;
+  NmPageReach reach;
+  std::vector<NmPlannedRule> rules;
+  std::array<int64_t, kNmStages> lengths = {};  // scans
+  int nozzles = 0;                              // of the longest range
+  int64_t value_period = 1;  // scans after which the first side's value A comes back on the same lines
+  int window_choice = 0;
+  std::vector<TailRow> tail_rows;
+  std::vector<LeadOutRow> lead_out_rows;
+  std::vector<bool> skipped;  // lead-out scans; empty without a skip table
+  int skip_repeat = 0;
+
+ private:
+  // How the feeds meet the page's end: what moves the rules that are tied to it, and their first steps.
+  struct Bottom {
+    int64_t rest = 0, consumed = 0, offset = 0;                 // lines, for the lead-out
+    int64_t tail_rest = 0, tail_consumed = 0, tail_offset = 0;  // for the exit and tail rules
+    int tail_step = 0, lead_out_step = 0;
+  };
+
+  NmPlannedRule* FindRule(int code);
+  bool has(uint32_t flags) const { return (mode->flags & flags) == flags; }
+  int64_t StartOf(int code) const;  // 0 without the rule
+
+  Bottom AlignBottom();
+  void AlignTail(Bottom& bottom, int64_t last_feed, size_t& row, int64_t& lines);
+  Bottom AlignBottomCorrected();
+  int BodyStepAfter(int64_t lines) const;
+  void Relocate(const Bottom& bottom, bool tail_first);
+  void SetPhasesAndLengths(const Bottom& bottom);
+  int64_t CountScans(const NmPlannedRule& rule, int64_t shift) const;
+  void FindValuePeriod(const NmPlannedRule& rule);
+  void Trim(const NmResource& resource);
+  void TrimLeadOut();
+  void TrimFolded(int fold_cycle);
+  void TrimStage(NmStage stage, const NmPlannedRule& rule, const NmPlannedRule& other);
+  void SetSkipFlags();
+  void ComputeWindows();
+  void ComputeWindowScans();
+
+  int64_t most_scans_ = 0;  // of a stage; more come from damaged positions
+  int64_t sub_rule_scans_ = 0;
+};
+
+}  // namespace qxhr
