@@ -35,11 +35,13 @@ class BottomTables {
   int64_t length(NmStage stage) const { return plan_.lengths[stage]; }
   // Every look at a scan counts: a damaged resource must not plan for ever.
   void Work() {
-    constexpr int64_t kMostLooks = 1 << 28;
+    constexpr int64_t kMostLooks = 1 << 24;
     NmCheck(++looks_ <= kMostLooks, 30815);
   }
 
   void FillSubRows(int64_t first_scan, int64_t shift);
+  size_t FirstInReach(int64_t line) const;
+  Match TakeFrom(int64_t position, NmRange nozzles, int until, int value, int& nozzle);
   Match Take(int64_t line, int64_t until, int value);
   std::vector<int> PatternValues(size_t rows) const;
   std::vector<int> TailValues() const;
@@ -88,6 +90,7 @@ void BottomTables::FillSubRows(int64_t first_scan, int64_t shift) {
   for (int64_t k = 0; k < sub_scans_ && scan.position + shift <= sub_rules_[0]->end; ++k, scan.Next()) {
     positions_.push_back(scan.position + shift);
     for (const NmPlannedRule* rule : sub_rules_) {
+      Work();
       const NmRange range = rule->nozzles[rule->Step(first_scan + k)];
       sub_rows_.push_back(
           {range.first, range.end, rule->ValueA(first_scan + k), rule->ValueB(first_scan + k)});
@@ -95,13 +98,38 @@ void BottomTables::FillSubRows(int64_t first_scan, int64_t shift) {
   }
 }
 
+// The first scan whose nozzles can reach a line.
+size_t BottomTables::FirstInReach(int64_t line) const {
+  const int64_t position = line - int64_t{pitch_} * plan_.nozzles;
+  return std::lower_bound(positions_.begin(), positions_.end(), position) - positions_.begin();
+}
+
+// The first of a head's nozzles whose line a sub-rule prints takes that line and those of the nozzles below
+// it, up to the nozzle `until`.
+BottomTables::Match BottomTables::TakeFrom(int64_t position, NmRange nozzles, int until, int value,
+                                           int& nozzle) {
+  const auto line_of = [&](int64_t n) { return position + pitch_ * n; };
+  int64_t first = nozzles.end;
+  for (size_t scan = FirstInReach(line_of(nozzles.first)); scan < positions_.size(); ++scan) {
+    if (positions_[scan] >= line_of(nozzles.end)) break;
+    for (size_t j = 0; j < sub_rules_.size(); ++j) {
+      Work();
+      const SubRow& row = sub_rows_[scan * sub_rules_.size() + j];
+      const int64_t lines = positions_[scan] + int64_t{pitch_} * row.first - position;
+      if (row.first >= row.end || (value && row.value_a != value) || lines % pitch_) continue;
+      if (lines / pitch_ >= nozzles.first) first = std::min(first, lines / pitch_);
+    }
+  }
+  if (first >= nozzles.end) return {};
+  nozzle = int(first);
+  return Take(line_of(first), line_of(until), value);
+}
+
 // Finds who prints a line, with the value A asked for (0: any), and takes the lines up to `until` from him
 // and from those who would go on.
 BottomTables::Match BottomTables::Take(int64_t line, int64_t until, int value) {
   Match match;
-  const auto reachable =
-      std::lower_bound(positions_.begin(), positions_.end(), line - int64_t{pitch_} * plan_.nozzles);
-  for (size_t scan = reachable - positions_.begin(); scan < positions_.size(); ++scan) {
+  for (size_t scan = FirstInReach(line); scan < positions_.size(); ++scan) {
     const int64_t position = positions_[scan];
     if (position > line) break;
     for (size_t j = 0; j < sub_rules_.size(); ++j) {
@@ -203,11 +231,9 @@ void BottomTables::AssignTail(const NmPlannedRule& tail) {
   for (NmScan scan(tail); scan.number < int64_t(plan_.tail_rows.size()); scan.Next()) {
     NmPlan::TailRow& row = plan_.tail_rows[scan.number];
     const NmRange range = scan.nozzles();
-    const int64_t end = scan.position + int64_t{pitch_} * range.end;
-    for (int nozzle = range.first; nozzle < range.end; ++nozzle) {
-      Work();
-      const Match match = Take(scan.position + int64_t{pitch_} * nozzle, end, values[scan.number]);
-      if (!match.row) continue;
+    int nozzle = 0;
+    const Match match = TakeFrom(scan.position, range, range.end, values[scan.number], nozzle);
+    if (match.row) {
       int step = scan.step;
       if (has(kNmModeTailMasks)) {
         shared = TailMaskNozzles(tail, scan, body_scans + match.scan, last_feed, shared);
@@ -219,7 +245,6 @@ void BottomTables::AssignTail(const NmPlannedRule& tail) {
       row = {scan.position,      nozzle,    range.end - shared,
              range.end - shared, range.end, match.row->value_a,
              match.row->value_b, mask_id};
-      break;
     }
     last_feed = tail.feeds[scan.step];
   }
@@ -241,29 +266,18 @@ void BottomTables::AssignTail(const NmPlannedRule& tail) {
 void BottomTables::AssignLeadOut(bool after_tail, int64_t first_scan, const std::vector<int>& values) {
   const int64_t shift = plan_.reach.smallest_offset;
   if (first_scan >= 0) FillSubRows(first_scan, shift);
+  int nozzle = 0;
   if (after_tail) {
     for (NmScan scan(*plan_.Find(kNmTail)); scan.number < int64_t(plan_.tail_rows.size()); scan.Next()) {
       const NmPlan::TailRow& row = plan_.tail_rows[scan.number];
-      const int64_t position = scan.position + shift;
-      for (int nozzle = row.first; nozzle < row.end; ++nozzle) {
-        Work();
-        if (Take(position + int64_t{pitch_} * nozzle, position + int64_t{pitch_} * row.split, row.value_a)
-                .row)
-          break;
-      }
+      TakeFrom(scan.position + shift, {row.first, row.end}, row.split, row.value_a, nozzle);
     }
   }
   for (NmScan scan(*plan_.Find(kNmLeadOut)); scan.number < int64_t(plan_.lead_out_rows.size()); scan.Next()) {
     const NmRange range = scan.nozzles();
-    const int64_t position = scan.position + shift;
-    for (int nozzle = range.first; nozzle < range.end; ++nozzle) {
-      Work();
-      const Match match = Take(position + int64_t{pitch_} * nozzle, position + int64_t{pitch_} * range.end,
-                               values[scan.number]);
-      if (!match.row) continue;
+    const Match match = TakeFrom(scan.position + shift, range, range.end, values[scan.number], nozzle);
+    if (match.row)
       plan_.lead_out_rows[scan.number] = {nozzle, range.end, match.row->value_a, match.row->value_b};
-      break;
-    }
   }
 }
 

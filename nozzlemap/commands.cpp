@@ -29,6 +29,7 @@ class Bytes {
 // Bytes equal to the first one, itself included; `bytes` is not empty.
 size_t RunLength(std::span<const uint8_t> bytes) {
   const size_t limit = std::min(bytes.size(), kLongestRun);
+  if (limit == 1 || bytes[1] != bytes[0]) return 1;
   const uint64_t same = 0x0101010101010101u * bytes[0];
   size_t run = 1;
   for (uint64_t word; run + sizeof(word) <= limit; run += sizeof(word)) {

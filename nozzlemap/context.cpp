@@ -138,8 +138,8 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
     params.unit = core_.IntOr(kParamPrintUnit, 0);
     params.paper_source = core_.IntOr(kParamPaperSource, 0);
     if (core_.IntOr(kParamPaperSourceKind, 0) == 3) params.paper_source = 3;
-    params.resource_id = core_.IntOr(kParamNozzleMapResourceId, CNmResourceHolder::kCoreItem);
-    if (params.resource_id == 0) params.resource_id = CNmResourceHolder::kCoreItem;
+    params.resource_id = core_.IntOr(kParamNozzleMapResourceId, kNmHeadItem);
+    if (params.resource_id == 0) params.resource_id = kNmHeadItem;
   }
   return params;
 }
@@ -160,7 +160,7 @@ Result CNmifContext::LoadResource() {
       if (code) return ReportEngineError(code);
       item = std::move(plain);
     }
-    holder->KeepCoreItem(std::move(item));
+    holder->KeepHeadItem(std::move(item));
   }
   holder_ = std::move(holder);
   return 0;

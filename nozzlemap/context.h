@@ -15,20 +15,19 @@
 
 namespace qxhr {
 
-// The resource items of one file. The core job's item is unpacked once and kept.
+// The resource items of one file. The core job's is unpacked once and kept.
 class CNmResourceHolder {
  public:
-  static constexpr int32_t kCoreItem = 256;  // the key under which the engine asks for the core job's item
-
   explicit CNmResourceHolder(std::string path) : path_(std::move(path)) {}
 
   std::vector<uint8_t> Read(int32_t id) const;  // from the file; empty when there is no such item
-  void KeepCoreItem(std::vector<uint8_t> item) { core_item_ = std::move(item); }
-  std::vector<uint8_t> Get(int32_t key) const { return key == kCoreItem ? core_item_ : Read(key); }
+  // What the engine gets as kNmHeadItem, whichever item of the file it was.
+  void KeepHeadItem(std::vector<uint8_t> item) { head_item_ = std::move(item); }
+  std::vector<uint8_t> Get(int32_t key) const { return key == kNmHeadItem ? head_item_ : Read(key); }
 
  private:
   std::string path_;
-  std::vector<uint8_t> core_item_;
+  std::vector<uint8_t> head_item_;
 };
 
 class CNmifContext {

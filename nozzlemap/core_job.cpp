@@ -1,7 +1,6 @@
 #include "nozzlemap/core_job.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "nozzlemap/record_writer.h"
 
@@ -12,18 +11,11 @@ constexpr uint32_t kVersion16 = 0x10006;
 constexpr int32_t kStartAtOnce = 1, kMovesByJob = 4;  // engine flags next to kNmRecords
 constexpr int kSettingNotApplied = 10131, kSettingWithoutValue = 10132;
 
-template <class T>
-T Value(const void* record) {
-  T value;
-  std::memcpy(&value, record, sizeof(T));
-  return value;
-}
-
 }  // namespace
 
 NmCoreJob::NmCoreJob(NmJobSetup setup)
     : setup_(std::move(setup)),
-      resource_(NmReadResource(setup_.environment.resource(256), setup_.unit, setup_.paper_source)),
+      resource_(NmReadResource(setup_.environment.resource(kNmHeadItem), setup_.unit, setup_.paper_source)),
       logic_(resource_, setup_.correction),
       masks_(resource_),
       queries_(resource_, logic_) {
@@ -39,8 +31,8 @@ NmCoreJob::NmCoreJob(NmJobSetup setup)
     const int rows = *std::max_element(groups.begin(), groups.end()) / resource_.sub_rows;
     writer_ = std::make_unique<NmRecordWriter>(
         setup_.environment, resource_.commands,
-        NmRecordWriter::Grid{resource_.groups(), buffer_->inks(), resource_.sub_rows, rows,
-                             buffer_->line_bytes()});
+        NmRecordWriter::Grid{resource_.groups(), buffer_->inks() * (table.two_rows ? 2 : 1),
+                             resource_.sub_rows, rows, buffer_->line_bytes()});
   } else {
     writer_ = std::make_unique<NmCommandWriter>(setup_.environment, resource_.commands);
   }
@@ -58,30 +50,25 @@ void NmCoreJob::ApplyExParams() {
 }
 
 int NmCoreJob::ApplyExParam(const NM_EXPARAM& param) {
-  struct List {  // 611: rows, columns and the factors; 612: kind, count and group numbers
-    int16_t a, b;
-    const int16_t *first, *second;
-  };
-  constexpr int32_t kInkShifts = 611, kGroupSwitch = 612;
-  if ((param.id != kInkShifts && param.id != kGroupSwitch) || setup_.version < kVersion16)
+  if ((param.id != kNmInkShifts && param.id != kNmUsedGroups) || setup_.version < kVersion16)
     return kSettingNotApplied;
   if (!param.value) return kSettingWithoutValue;
-  if (param.id == kGroupSwitch) {
-    struct Groups {
-      int16_t kind, count;
-      const int16_t* values;
-    };
-    const auto list = Value<Groups>(param.value);
-    if (resource_.group_switch.enabled && list.values && list.count >= 0)
-      resource_.group_switch.SetKindOffsets(list.kind, {list.values, size_t(list.count)});
+  if (param.id == kNmUsedGroups) {
+    const auto used = NmValueOf<NmUsedGroups>(param.value);
+    if (!used.groups || used.count < 0) return kSettingWithoutValue;
+    if (resource_.group_switch.enabled)
+      resource_.group_switch.SetKindOffsets(used.kind, {used.groups, size_t(used.count)});
     return 0;
   }
-  const auto list = Value<List>(param.value);
-  if (list.a < 0 || list.b < 0 || !list.first || !list.second) return kSettingWithoutValue;
-  std::vector<NmTblInkShift::Source> sources(list.a);
-  for (int i = 0; i < list.a; ++i) {
-    sources[i].numerators.assign(list.first + i * list.b, list.first + (i + 1) * list.b);
-    sources[i].denominators.assign(list.second + i * list.b, list.second + (i + 1) * list.b);
+  const auto shifts = NmValueOf<NmInkShifts>(param.value);
+  if (shifts.rows < 0 || shifts.groups < 0 || !shifts.numerators || !shifts.denominators)
+    return kSettingWithoutValue;
+  std::vector<NmTblInkShift::Source> sources;
+  for (int row = 0; row < shifts.rows; ++row) {
+    const int16_t *numerators = shifts.numerators + row * shifts.groups,
+                  *denominators = shifts.denominators + row * shifts.groups;
+    sources.push_back(
+        {{numerators, numerators + shifts.groups}, {denominators, denominators + shifts.groups}});
   }
   resource_.ink_shift.Compute(sources);
   return 0;

@@ -1,6 +1,5 @@
 // The core job's answers to NM_GetValue and what NM_SetValue changes in it.
 #include <algorithm>
-#include <cstring>
 
 #include "nozzlemap/core_job.h"
 #include "nozzlemap/record_writer.h"
@@ -9,13 +8,6 @@ namespace qxhr {
 namespace {
 
 constexpr uint32_t kVersion15 = 0x10005, kVersion16 = 0x10006;
-
-template <class T>
-T Value(const void* record) {
-  T value;
-  std::memcpy(&value, record, sizeof(T));
-  return value;
-}
 
 }  // namespace
 
@@ -109,14 +101,14 @@ void NmCoreJob::SetValue(int32_t kind, const void* record) {
   switch (kind) {
     case kNmUnitRaster:
       NmCheck(open, 10505);
-      NmCheck(Value<int32_t>(record) != 0, 10126);
-      queries_.unit_raster = Value<int32_t>(record);
+      NmCheck(NmValueOf<int32_t>(record) != 0, 10126);
+      queries_.unit_raster = NmValueOf<int32_t>(record);
       return;
     case kNmPageLength:
       NmCheck(state_ == kNmPageOpen && scan_count_ == 0, 10505);
-      return SetPageLength(Value<int32_t>(record));
+      return SetPageLength(NmValueOf<int32_t>(record));
     case kNmMargins: {
-      const auto margins = Value<NmMargins>(record);
+      const auto margins = NmValueOf<NmMargins>(record);
       NmCheck(setup_.version >= kVersion15 && host_margins(), 10106);
       NmCheck(state_ == kNmJobOpen, 10505);
       const int64_t lines = int64_t{setup_.length} - margins.top - margins.bottom;
@@ -125,7 +117,7 @@ void NmCoreJob::SetValue(int32_t kind, const void* record) {
       return;
     }
     case kNmWriterFlags: {
-      const auto flags = Value<NmWriterFlags>(record);
+      const auto flags = NmValueOf<NmWriterFlags>(record);
       NmCheck(setup_.version >= kVersion15, 10106);
       NmCheck(state_ == kNmJobOpen, 10505);
       if (writer_->keeps_records()) return;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <exception>
 #include <functional>
 #include <memory>
@@ -48,6 +49,17 @@ inline size_t NmSize(uint64_t bytes) {
   return static_cast<size_t>(bytes);
 }
 
+// A record that came as a bare pointer.
+template <class T>
+T NmValueOf(const void* record) {
+  T value;
+  std::memcpy(&value, record, sizeof(T));
+  return value;
+}
+
+// Keys of the resource items.
+constexpr int32_t kNmHeadItem = 256, kNmSimpleTransformItem = 768;
+
 struct NmEnvironment {
   NmifRasterOut raster_out = nullptr;
   void* raster_out_param = nullptr;
@@ -67,11 +79,21 @@ struct NM_PRINTDATA_INFO {
   int16_t ink_num;
 };
 
-// A setting that the core job applies while it is created.
+// A setting that the core job applies while it is created. Known are those of NmExParam.
 struct NM_EXPARAM {
   int32_t id;
   const void* value;
   int32_t status;  // out: 10131 until the setting is applied
+};
+
+enum NmExParam : int32_t { kNmInkShifts = 611, kNmUsedGroups = 612 };
+struct NmInkShifts {  // factors by row and group
+  int16_t rows, groups;
+  const int16_t *numerators, *denominators;
+};
+struct NmUsedGroups {  // of the nozzle rows of one kind, 1 or 2
+  int16_t kind, count;
+  const int16_t* groups;
 };
 
 enum NmInstruction : int32_t { kNmSimpleTransform = 0x08, kNmWithResource = 0x10, kNmRecords = 0x20 };

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <bit>
 
 #include "common/byte_reader.h"
@@ -232,10 +233,7 @@ TEST(Engine, FillsTheHostsBuffersInsteadOfSendingCommands) {
 
 TEST(Engine, AppliesOnlyTheSettingsOfItsVersion) {
   const int16_t factors[] = {3, 4};
-  struct {
-    int16_t rows = 1, groups = 1;
-    const int16_t *numerators, *denominators;
-  } shifts{1, 1, factors, factors + 1};
+  const NmInkShifts shifts{1, 1, factors, factors + 1};
   NM_EXPARAM params[] = {{611, &shifts, 0}, {611, nullptr, 0}, {613, factors, 0}, {500, factors, 0}};
   const auto item = InterleavedModel({{0, 7, 0}}, 5, 2).Item();
   Job job;
@@ -320,6 +318,17 @@ TEST(Heads, CountPaperMovesInTheirOwnUnits) {
   model.flags = 1 << 8;
   model.blocks = {Words({3 * 720, 2, 0, 0})};
   EXPECT_EQ(moves(), expected);
+}
+
+TEST(Heads, TellWhereTheirPageBegins) {
+  NmCoreModel model = InterleavedModel({{0, 7, 0}}, 5, 2);
+  model.flags = 1 << 2;
+  DotPage page(4, 30, 1);
+  page.Row(0, 20)[0] = 1;
+  const std::vector<uint8_t> commands = PrintOn(model, page);
+  // The scan that waits for its lines when the first dots come begins 20 lines below where the head stands.
+  const std::vector<uint8_t> start = {0x1B, '(', 'v', 4, 0, 20, 0, 0, 0, 0x1B, '(', 'd', 1, 0, 0, 0x1B, 'i'};
+  EXPECT_NE(std::search(commands.begin(), commands.end(), start.begin(), start.end()), commands.end());
 }
 
 TEST(Heads, ShiftTheirScansInTurn) {

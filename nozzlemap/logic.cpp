@@ -181,8 +181,9 @@ void NmLogicEngine::SelectNozzle(int nozzle, const NmNozzle& marked) {
   for (size_t i = 0; i < inks_.size(); ++i) {
     const NmMaskDefinition* mask = mask_of ? mask_of(marked.mask_id, int(i)) : nullptr;
     const int position = marked.index + (mask && marked.kind == kNmSide2 ? mask->rows : 0);
-    resource_.nozzle_mask.Select(inks_[i].mask_row, nozzle, mask ? mask->values : std::vector<int16_t>(),
-                                 position);
+    std::span<const int16_t> thresholds;
+    if (mask) thresholds = mask->values;
+    resource_.nozzle_mask.Select(inks_[i].mask_row, nozzle, thresholds, position);
   }
 }
 

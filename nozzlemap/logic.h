@@ -19,12 +19,12 @@ struct NmGroupView {
   bool odd = false;
   int64_t first_line = 0;  // raster line of the group's first nozzle
   NmRange printing;
-  std::span<const NmNozzle> nozzles;       // the printing ones
-  std::span<const int16_t> plane_groups;   // of the same, when the row prints several inks; negative: idle
-  int shift = 0;                           // nozzles by which the range was moved
-  NmRange previous_overlap, next_overlap;  // nozzles shared with the neighbouring groups
-  std::span<const int16_t> previous_masks,
-      next_masks;  // mask ids of these, from the overlap's first nozzle on
+  std::span<const NmNozzle> nozzles;      // the printing ones
+  std::span<const int16_t> plane_groups;  // of the same, when the row prints several inks; negative: idle
+  int shift = 0;                          // nozzles by which the range was moved
+  // Nozzles shared with the neighbouring groups, and the mask id of each.
+  NmRange previous_overlap, next_overlap;
+  std::span<const int16_t> previous_masks, next_masks;
 };
 
 class NmLogicEngine {

@@ -22,76 +22,76 @@ struct NmScanMarks::Handler {
 // Which rules speak in which stage, by type; the rules come in the resource's order, once for each pass. A
 // stage's rows stand together, its last pass last.
 const NmScanMarks::Handler NmScanMarks::kHandlers[] = {
-    {kNmStageLeadIn, 1, 0, &NmScanMarks::MarkOwnScan, kNmWholeLine},
-    {kNmStageLeadIn, 1, 0, &NmScanMarks::ClearAhead, 0},
-    {kNmStageLeadIn, 1, 0, &NmScanMarks::SpreadGroupValues, 0},
-    {kNmStageLeadIn, 1, 1, &NmScanMarks::ClearAhead, 0},
-    {kNmStageLeadIn, 1, 9, &NmScanMarks::ClearAhead, 0},
-    {kNmStageLeadIn, 1, 3, &NmScanMarks::MarkSide, kNmSide2},
-    {kNmStageLeadIn, 1, 11, &NmScanMarks::MarkSideLater, 0},
-    {kNmStageLeadIn, 1, 13, &NmScanMarks::MarkBodySide, kNmSide2},
-    {kNmStageLeadIn, 1, 15, &NmScanMarks::MarkGroupOverlap, 0},
-    {kNmStageLeadIn, 1, 20, &NmScanMarks::MarkStageScan, kNmSide1},
-    {kNmStageLeadIn, 1, 21, &NmScanMarks::MarkStageScan, kNmSide2},
+    {kNmStageLeadIn, 1, kNmLeadIn, &NmScanMarks::MarkOwnScan, kNmWholeLine},
+    {kNmStageLeadIn, 1, kNmLeadIn, &NmScanMarks::ClearAhead, 0},
+    {kNmStageLeadIn, 1, kNmLeadIn, &NmScanMarks::SpreadGroupValues, 0},
+    {kNmStageLeadIn, 1, kNmBody, &NmScanMarks::ClearAhead, 0},
+    {kNmStageLeadIn, 1, kNmEntry, &NmScanMarks::ClearAhead, 0},
+    {kNmStageLeadIn, 1, kNmFirstSide, &NmScanMarks::MarkSide, kNmSide2},
+    {kNmStageLeadIn, 1, kNmEntrySide, &NmScanMarks::MarkSideLater, 0},
+    {kNmStageLeadIn, 1, kNmFirstSplit, &NmScanMarks::MarkBodySide, kNmSide2},
+    {kNmStageLeadIn, 1, kNmLeadInOverlap, &NmScanMarks::MarkGroupOverlap, 0},
+    {kNmStageLeadIn, 1, kNmLeadInSide1, &NmScanMarks::MarkStageScan, kNmSide1},
+    {kNmStageLeadIn, 1, kNmLeadInSide2, &NmScanMarks::MarkStageScan, kNmSide2},
 
-    {kNmStageEntry, 1, 1, &NmScanMarks::ClearAhead, 0},
-    {kNmStageEntry, 1, 3, &NmScanMarks::MarkSide, kNmSide2},
-    {kNmStageEntry, 1, 9, &NmScanMarks::MarkOwnScan, kNmWholeLine},
-    {kNmStageEntry, 1, 9, &NmScanMarks::ClearAhead, 0},
-    {kNmStageEntry, 1, 9, &NmScanMarks::SpreadGroupValues, 0},
-    {kNmStageEntry, 1, 11, &NmScanMarks::MarkOwnScan, kNmSide1},
-    {kNmStageEntry, 1, 13, &NmScanMarks::MarkBodySide, kNmSide2},
-    {kNmStageEntry, 1, 18, &NmScanMarks::MarkGroupOverlap, 0},
+    {kNmStageEntry, 1, kNmBody, &NmScanMarks::ClearAhead, 0},
+    {kNmStageEntry, 1, kNmFirstSide, &NmScanMarks::MarkSide, kNmSide2},
+    {kNmStageEntry, 1, kNmEntry, &NmScanMarks::MarkOwnScan, kNmWholeLine},
+    {kNmStageEntry, 1, kNmEntry, &NmScanMarks::ClearAhead, 0},
+    {kNmStageEntry, 1, kNmEntry, &NmScanMarks::SpreadGroupValues, 0},
+    {kNmStageEntry, 1, kNmEntrySide, &NmScanMarks::MarkOwnScan, kNmSide1},
+    {kNmStageEntry, 1, kNmFirstSplit, &NmScanMarks::MarkBodySide, kNmSide2},
+    {kNmStageEntry, 1, kNmEntryOverlap, &NmScanMarks::MarkGroupOverlap, 0},
 
-    {kNmStageBody, 1, 1, &NmScanMarks::MarkOwnScan, kNmWholeLine},
-    {kNmStageBody, 1, 2, &NmScanMarks::MarkSharedLeadOut, 0},
-    {kNmStageBody, 1, 3, &NmScanMarks::MarkOwnScan, kNmSide1},
-    {kNmStageBody, 1, 4, &NmScanMarks::MarkOwnScan, kNmSide2},
-    {kNmStageBody, 1, 6, &NmScanMarks::MarkSharedExit, 0},
-    {kNmStageBody, 1, 7, &NmScanMarks::MarkExitSide, kNmExitSide2},
-    {kNmStageBody, 1, 8, &NmScanMarks::MarkExitSide, kNmExitSide1},
-    {kNmStageBody, 1, 13, &NmScanMarks::MarkBodySplit, kNmSide1},
-    {kNmStageBody, 1, 14, &NmScanMarks::MarkBodySplit, kNmSide2},
-    {kNmStageBody, 1, 16, &NmScanMarks::MarkGroupOverlap, 0},
+    {kNmStageBody, 1, kNmBody, &NmScanMarks::MarkOwnScan, kNmWholeLine},
+    {kNmStageBody, 1, kNmLeadOut, &NmScanMarks::MarkSharedLeadOut, 0},
+    {kNmStageBody, 1, kNmFirstSide, &NmScanMarks::MarkOwnScan, kNmSide1},
+    {kNmStageBody, 1, kNmSecondSide, &NmScanMarks::MarkOwnScan, kNmSide2},
+    {kNmStageBody, 1, kNmExit, &NmScanMarks::MarkSharedExit, 0},
+    {kNmStageBody, 1, kNmExitSide, &NmScanMarks::MarkExitSide, kNmExitSide2},
+    {kNmStageBody, 1, kNmExitOtherSide, &NmScanMarks::MarkExitSide, kNmExitSide1},
+    {kNmStageBody, 1, kNmFirstSplit, &NmScanMarks::MarkBodySplit, kNmSide1},
+    {kNmStageBody, 1, kNmSecondSplit, &NmScanMarks::MarkBodySplit, kNmSide2},
+    {kNmStageBody, 1, kNmBodyOverlap, &NmScanMarks::MarkGroupOverlap, 0},
 
-    {kNmStageExit, 1, 6, &NmScanMarks::MarkOwnScan, kNmWholeLine},
-    {kNmStageExit, 1, 6, &NmScanMarks::SpreadGroupValues, 0},
-    {kNmStageExit, 1, 16, &NmScanMarks::MarkGroupOverlap, 0},
-    {kNmStageExit, 2, 1, &NmScanMarks::MarkSharedAny, 0},
-    {kNmStageExit, 2, 4, &NmScanMarks::MarkSharedAny, 0},
-    {kNmStageExit, 2, 2, &NmScanMarks::MarkSharedLeadOut, 0},
-    {kNmStageExit, 2, 6, &NmScanMarks::MarkSharedExit, 0},
-    {kNmStageExit, 2, 7, &NmScanMarks::MarkExitSide, kNmExitSide2},
-    {kNmStageExit, 2, 8, &NmScanMarks::MarkExitSide, kNmExitSide1},
-    {kNmStageExit, 3, 7, &NmScanMarks::MarkExitAlternative, kNmExitSide1},
-    {kNmStageExit, 3, 8, &NmScanMarks::MarkExitAlternative, kNmExitSide2},
+    {kNmStageExit, 1, kNmExit, &NmScanMarks::MarkOwnScan, kNmWholeLine},
+    {kNmStageExit, 1, kNmExit, &NmScanMarks::SpreadGroupValues, 0},
+    {kNmStageExit, 1, kNmBodyOverlap, &NmScanMarks::MarkGroupOverlap, 0},
+    {kNmStageExit, 2, kNmBody, &NmScanMarks::MarkSharedAny, 0},
+    {kNmStageExit, 2, kNmSecondSide, &NmScanMarks::MarkSharedAny, 0},
+    {kNmStageExit, 2, kNmLeadOut, &NmScanMarks::MarkSharedLeadOut, 0},
+    {kNmStageExit, 2, kNmExit, &NmScanMarks::MarkSharedExit, 0},
+    {kNmStageExit, 2, kNmExitSide, &NmScanMarks::MarkExitSide, kNmExitSide2},
+    {kNmStageExit, 2, kNmExitOtherSide, &NmScanMarks::MarkExitSide, kNmExitSide1},
+    {kNmStageExit, 3, kNmExitSide, &NmScanMarks::MarkExitAlternative, kNmExitSide1},
+    {kNmStageExit, 3, kNmExitOtherSide, &NmScanMarks::MarkExitAlternative, kNmExitSide2},
 
-    {kNmStageTail, 1, 4, &NmScanMarks::MarkSide, kNmSide1},
-    {kNmStageTail, 1, 10, &NmScanMarks::MarkTailScan, 0},
-    {kNmStageTail, 1, 10, &NmScanMarks::MarkTailSide, 0},
-    {kNmStageTail, 1, 10, &NmScanMarks::SpreadGroupValues, 0},
-    {kNmStageTail, 1, 14, &NmScanMarks::MarkBodySide, kNmSide1},
-    {kNmStageTail, 1, 19, &NmScanMarks::MarkGroupOverlap, 1},
+    {kNmStageTail, 1, kNmSecondSide, &NmScanMarks::MarkSide, kNmSide1},
+    {kNmStageTail, 1, kNmTail, &NmScanMarks::MarkTailScan, 0},
+    {kNmStageTail, 1, kNmTail, &NmScanMarks::MarkTailSide, 0},
+    {kNmStageTail, 1, kNmTail, &NmScanMarks::SpreadGroupValues, 0},
+    {kNmStageTail, 1, kNmSecondSplit, &NmScanMarks::MarkBodySide, kNmSide1},
+    {kNmStageTail, 1, kNmTailOverlap, &NmScanMarks::MarkGroupOverlap, 1},
 
-    {kLeadOutWithSkips, 1, 2, &NmScanMarks::MarkLeadOutScan, 0},
-    {kLeadOutWithSkips, 1, 2, &NmScanMarks::SpreadGroupValues, 0},
-    {kLeadOutWithSkips, 1, 4, &NmScanMarks::MarkLeadOutSplit, 0},
-    {kLeadOutWithSkips, 1, 17, &NmScanMarks::MarkGroupOverlap, 1},
-    {kLeadOutWithSkips, 1, 22, &NmScanMarks::MarkStageScan, kNmSide1},
-    {kLeadOutWithSkips, 1, 23, &NmScanMarks::MarkStageScan, kNmSide2},
+    {kLeadOutWithSkips, 1, kNmLeadOut, &NmScanMarks::MarkLeadOutScan, 0},
+    {kLeadOutWithSkips, 1, kNmLeadOut, &NmScanMarks::SpreadGroupValues, 0},
+    {kLeadOutWithSkips, 1, kNmSecondSide, &NmScanMarks::MarkLeadOutSplit, 0},
+    {kLeadOutWithSkips, 1, kNmLeadOutOverlap, &NmScanMarks::MarkGroupOverlap, 1},
+    {kLeadOutWithSkips, 1, kNmLeadOutSide1, &NmScanMarks::MarkStageScan, kNmSide1},
+    {kLeadOutWithSkips, 1, kNmLeadOutSide2, &NmScanMarks::MarkStageScan, kNmSide2},
 
-    {kNmStageLeadOut, 1, 2, &NmScanMarks::MarkLeadOutScan, 0},
-    {kNmStageLeadOut, 1, 2, &NmScanMarks::SpreadGroupValues, 0},
-    {kNmStageLeadOut, 1, 4, &NmScanMarks::MarkSide, kNmSide1},
-    {kNmStageLeadOut, 1, 10, &NmScanMarks::MarkTailSide, 0},
-    {kNmStageLeadOut, 1, 14, &NmScanMarks::MarkBodySide, kNmSide1},
-    {kNmStageLeadOut, 1, 17, &NmScanMarks::MarkGroupOverlap, 1},
-    {kNmStageLeadOut, 1, 22, &NmScanMarks::MarkStageScan, kNmSide1},
-    {kNmStageLeadOut, 1, 23, &NmScanMarks::MarkStageScan, kNmSide2},
-    {kNmStageLeadOut, 2, 1, &NmScanMarks::MarkSharedAny, 0},
-    {kNmStageLeadOut, 2, 6, &NmScanMarks::MarkSharedExit, 0},
-    {kNmStageLeadOut, 2, 7, &NmScanMarks::MarkExitSide, kNmExitSide2},
-    {kNmStageLeadOut, 2, 8, &NmScanMarks::MarkExitSide, kNmExitSide1},
+    {kNmStageLeadOut, 1, kNmLeadOut, &NmScanMarks::MarkLeadOutScan, 0},
+    {kNmStageLeadOut, 1, kNmLeadOut, &NmScanMarks::SpreadGroupValues, 0},
+    {kNmStageLeadOut, 1, kNmSecondSide, &NmScanMarks::MarkSide, kNmSide1},
+    {kNmStageLeadOut, 1, kNmTail, &NmScanMarks::MarkTailSide, 0},
+    {kNmStageLeadOut, 1, kNmSecondSplit, &NmScanMarks::MarkBodySide, kNmSide1},
+    {kNmStageLeadOut, 1, kNmLeadOutOverlap, &NmScanMarks::MarkGroupOverlap, 1},
+    {kNmStageLeadOut, 1, kNmLeadOutSide1, &NmScanMarks::MarkStageScan, kNmSide1},
+    {kNmStageLeadOut, 1, kNmLeadOutSide2, &NmScanMarks::MarkStageScan, kNmSide2},
+    {kNmStageLeadOut, 2, kNmBody, &NmScanMarks::MarkSharedAny, 0},
+    {kNmStageLeadOut, 2, kNmExit, &NmScanMarks::MarkSharedExit, 0},
+    {kNmStageLeadOut, 2, kNmExitSide, &NmScanMarks::MarkExitSide, kNmExitSide2},
+    {kNmStageLeadOut, 2, kNmExitOtherSide, &NmScanMarks::MarkExitSide, kNmExitSide1},
 };
 
 NmScanMarks::NmScanMarks(const std::vector<int>& group_nozzles, const std::vector<int>& group_overlaps)
@@ -295,19 +295,19 @@ void NmScanMarks::MarkWindows(int64_t scan, const SelectNozzle& select) {
   stage_scan_ = scan;
   for (const NmPlannedRule& rule : plan_->rules) {
     switch (rule.type()) {
-      case 3:
-      case 20:
-      case 22:
-      case 25:
+      case kNmFirstSide:
+      case kNmLeadInSide1:
+      case kNmLeadOutSide1:
+      case kNmSwitchSide1:
         MarkWindowScan(rule, kNmSide1, scan, select);
         break;
-      case 4:
-      case 21:
-      case 23:
-      case 26:
+      case kNmSecondSide:
+      case kNmLeadInSide2:
+      case kNmLeadOutSide2:
+      case kNmSwitchSide2:
         MarkWindowScan(rule, kNmSide2, scan, select);
         break;
-      case 16:
+      case kNmBodyOverlap:
         MarkGroupOverlap(rule, 0);
         break;
       default:

@@ -1,12 +1,16 @@
 // The module's five functions as the core calls them: exact commands of small pages, page after page on one
 // handle, and everything that is refused.
 #include <fstream>
+#include <memory>
+#include <thread>
 
 #include "common/table_codec.h"
 #include "nozzlemap/test_host.h"
 
 namespace qxhr {
 namespace {
+
+using Bytes = std::vector<uint8_t>;
 
 constexpr uint32_t kEngine = 0x7F200000;
 const std::vector<NmInkModel> kOneInk = {{0, 0x4B, 0}};
@@ -237,6 +241,35 @@ TEST(Module, UnpacksAPackedResource) {
   TestHost spoiled({{256, damaged}}, true);
   EXPECT_EQ(spoiled.StartPage(16, 4, {0}) & 0xFFF00000, kEngine);
   EXPECT_EQ(spoiled.handle, nullptr);
+}
+
+// The core drives each head from a thread of its own; they share nothing but the log, which takes their
+// errors.
+TEST(Module, HeadsPrintSideBySide) {
+  const std::vector<uint8_t> item = SmallHead().Item();
+  DotPage page = DotPage::Random(5, 300, 1, 1);
+  TestHost first({{256, item}}, true);
+  first.Print(page, {0}, 100);
+  QxhrLogger log{};
+  const std::string errors =
+      (std::filesystem::temp_directory_path() / ("nozzlemap_errors_" + std::to_string(getpid()))).string();
+  std::strcpy(log.error_log_path, errors.c_str());
+  std::vector<std::unique_ptr<TestHost>> hosts;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i)
+    hosts.push_back(std::make_unique<TestHost>(std::map<int32_t, Bytes>{{256, item}}, true));
+  for (auto& host : hosts) {
+    threads.emplace_back([&, h = host.get()] {
+      DotPage own = page;
+      h->shared_log = &log;
+      h->Print(own, {0}, 10);
+      h->StartPage(40, 4, {9});
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (auto& host : hosts) EXPECT_EQ(host->commands, first.commands);
+  EXPECT_NE(std::string(log.last_error).find("10121"), std::string::npos);
+  std::filesystem::remove(errors);
 }
 
 TEST(Module, WritesItsTraceOnlyWhenAsked) {

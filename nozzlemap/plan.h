@@ -15,20 +15,39 @@
 
 namespace qxhr {
 
-// Rule codes, or types of rules of a group above 0, that the plan knows by name.
-enum NmRuleCode {
+// What a rule is for. Its code is group * 200 + one of these.
+enum NmRuleType {
+  // Where the head stands and which nozzles print, by stage.
   kNmLeadIn = 0,
+  kNmEntry = 9,
   kNmBody = 1,
-  kNmLeadOut = 2,
-  kNmFirstSide = 3,   // lines that a later scan completes
-  kNmSecondSide = 4,  // lines that an earlier scan began
-  kNmSubRule = 5,     // which scans complete what the lead-out leaves
   kNmExit = 6,
+  kNmTail = 10,
+  kNmLeadOut = 2,
+  // Lines that two scans share: the first side's come first along the head.
+  kNmFirstSide = 3,
+  kNmSecondSide = 4,
   kNmExitSide = 7,
   kNmExitOtherSide = 8,
-  kNmEntry = 9,
-  kNmTail = 10,
+  kNmEntrySide = 11,
   kNmTailMasks = 12,
+  kNmFirstSplit = 13,
+  kNmSecondSplit = 14,
+  kNmLeadInSide1 = 20,
+  kNmLeadInSide2 = 21,
+  kNmLeadOutSide1 = 22,
+  kNmLeadOutSide2 = 23,
+  kNmSwitchSide1 = 25,
+  kNmSwitchSide2 = 26,
+  // Nozzles that a group of the head shares with the one before, by stage.
+  kNmLeadInOverlap = 15,
+  kNmBodyOverlap = 16,
+  kNmLeadOutOverlap = 17,
+  kNmEntryOverlap = 18,
+  kNmTailOverlap = 19,
+  // Which scans complete what the lead-out leaves.
+  kNmSubRule = 5,
+  // The body rule of head group 1.
   kNmBodyOfGroup1 = 201
 };
 
@@ -141,9 +160,19 @@ struct NmPlan {
   bool has(uint32_t flags) const { return (mode->flags & flags) == flags; }
   int64_t StartOf(int code) const;  // 0 without the rule
 
+  // Lines that are left for the table of the lead-out, and the row from which on they count.
+  struct Approach {
+    int64_t lines = 0, exit_lines = 0;
+    size_t row = 0;
+  };
+
+  int64_t MostScans() const;
   Bottom AlignBottom();
-  void AlignTail(Bottom& bottom, int64_t last_feed, size_t& row, int64_t& lines);
+  Approach AlignExit(Bottom& bottom) const;
+  Approach AlignTail(Bottom& bottom) const;
   Bottom AlignBottomCorrected();
+  int64_t PageLines() const;  // from the body's start to the page's end, as the resource counts them
+  int64_t LastFeed() const;
   int BodyStepAfter(int64_t lines) const;
   void Relocate(const Bottom& bottom, bool tail_first);
   void SetPhasesAndLengths(const Bottom& bottom);

@@ -2,8 +2,10 @@
 // print unit and paper source. Everything the core job knows about a printer is in here.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 #include <vector>
 
@@ -40,6 +42,10 @@ enum NmModeFlag : uint32_t {
   kNmModeShiftRange = 1u << 16,
   kNmModeBodyValues = 1u << 18
 };
+
+inline bool NmIsOneOf(int value, std::initializer_list<int> values) {
+  return std::find(values.begin(), values.end(), value) != values.end();
+}
 
 struct NmRange {
   int first = 0, end = 0;

@@ -27,6 +27,22 @@ std::vector<std::vector<uint8_t>> Items() {
     model.modes[0].flags = flags;
     items.push_back(model.Item());
   }
+  // The optional parts of a unit.
+  const struct {
+    uint32_t flags;
+    std::vector<uint8_t> block;
+  } units[] = {{1 << 5, {2}},
+               {1 << 6, {2, 0, 2, 0, 0x4B, 0x4B, 0x4B, 0x43, 0, 0, 5, 0}},
+               {1 << 8, {208, 2, 1, 0, 0, 0}},
+               {1 << 9, {0, 1, 0, 1, 2}},
+               {1 << 13, {1, 0, 1, 0, 1, 0, 0, 0}},
+               {1 << 16, {2, 0, 0, 0, 5, 0, 0, 0, 5, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 1, 9, 9, 0x4B, 0x43}}};
+  for (const auto& unit : units) {
+    NmCoreModel head = SharedLinesModel(inks);
+    head.flags = unit.flags;
+    head.blocks = {unit.block};
+    items.push_back(head.Item());
+  }
   return items;
 }
 

@@ -9,7 +9,6 @@
 namespace qxhr {
 namespace {
 
-constexpr int32_t kResourceItem = 768, kHeadItem = 256;
 constexpr uint32_t kVersion15 = 0x10005, kVersion17 = 0x10007;
 
 NmCommandInfo WriterInfo(int compression) {
@@ -18,17 +17,10 @@ NmCommandInfo WriterInfo(int compression) {
   return info;
 }
 
-template <class T>
-T Value(const void* record) {
-  T value;
-  std::memcpy(&value, record, sizeof(T));
-  return value;
-}
-
 }  // namespace
 
 NmSimpleTransformJob::Resource NmSimpleTransformJob::ReadResource(const NmEnvironment& environment) {
-  const std::vector<uint8_t> item = environment.resource(kResourceItem);
+  const std::vector<uint8_t> item = environment.resource(kNmSimpleTransformItem);
   NmCheck(!item.empty(), 100803);
   try {
     const ByteReader r(item);
@@ -51,7 +43,7 @@ NmSimpleTransformJob::NmSimpleTransformJob(NmJobSetup setup)
 }
 
 NmSimpleTransformJob::Head::Head(const NmJobSetup& setup)
-    : resource(NmReadResource(setup.environment.resource(kHeadItem), setup.unit, setup.paper_source)),
+    : resource(NmReadResource(setup.environment.resource(kNmHeadItem), setup.unit, setup.paper_source)),
       logic(resource, 0),
       queries(resource, logic) {}
 
@@ -264,17 +256,17 @@ void NmSimpleTransformJob::SetValue(int32_t kind, const void* record) {
   switch (kind) {
     case kNmUnitRaster:
       NmCheck(state_ == kNmJobOpen || state_ == kNmPageOpen, 10505);
-      NmCheck(Value<int32_t>(record) != 0, 10126);
-      if (head_) head_->queries.unit_raster = Value<int32_t>(record);
+      NmCheck(NmValueOf<int32_t>(record) != 0, 10126);
+      if (head_) head_->queries.unit_raster = NmValueOf<int32_t>(record);
       return;
     case kNmPageLength:
       NmCheck(state_ == kNmPageOpen && output_mark_ == 0, 10505);
       if (head_) {
-        NmCheck(Value<int32_t>(record) >= head_->queries.MinimumLength(), 10127);
+        NmCheck(NmValueOf<int32_t>(record) >= head_->queries.MinimumLength(), 10127);
         int64_t position;
-        OrState(kNmPageFailed, [&] { head_->logic.ResetPageLength(Value<int32_t>(record), position); });
+        OrState(kNmPageFailed, [&] { head_->logic.ResetPageLength(NmValueOf<int32_t>(record), position); });
       }
-      setup_.length = Value<int32_t>(record);
+      setup_.length = NmValueOf<int32_t>(record);
       return;
     default:
       break;
@@ -288,7 +280,7 @@ void NmSimpleTransformJob::SetValue(int32_t kind, const void* record) {
   switch (kind) {
     case kNmBitLength: {
       check_state();
-      const int32_t bits = Value<int32_t>(record);
+      const int32_t bits = NmValueOf<int32_t>(record);
       NmCheck(bits == 1 || bits == 2, 90601);
       bits_ = bits;
       for (Ink& ink : inks_) ink = {ink.colour, ink.head, {}, {}};  // lines of another length
@@ -296,23 +288,23 @@ void NmSimpleTransformJob::SetValue(int32_t kind, const void* record) {
     }
     case kNmRasterForm:
       check_state();
-      NmCheck(Value<uint8_t>(record) <= 1, 90602);
-      long_form_ = Value<uint8_t>(record) == 1;
+      NmCheck(NmValueOf<uint8_t>(record) <= 1, 90602);
+      long_form_ = NmValueOf<uint8_t>(record) == 1;
       return;
     case kNmHeadNumber:
       check_state();
-      for (Ink& ink : inks_) ink.head = Value<uint8_t>(record);
+      for (Ink& ink : inks_) ink.head = NmValueOf<uint8_t>(record);
       return;
     case kNmWriterFlags: {
       check_state();
-      const auto flags = Value<NmWriterFlags>(record);
+      const auto flags = NmValueOf<NmWriterFlags>(record);
       writer_.suppress = flags.suppress;
       writer_.keep_blank_lines = flags.keep_blank_lines != 0;
       return;
     }
     case kNmHeadNumbers: {
       check_state();
-      const auto heads = Value<NmHeadNumbers>(record);
+      const auto heads = NmValueOf<NmHeadNumbers>(record);
       NmCheck(heads.count == int32_t(inks_.size()), 90115);
       NmCheck(heads.numbers != nullptr, 90116);
       for (size_t i = 0; i < inks_.size(); ++i) inks_[i].head = heads.numbers[i];

@@ -127,7 +127,7 @@ class TestHost {
     init.headNo = uint8_t(head);
     init.errText = error;
     init.errTextSize = sizeof(error);
-    init.log = &log;
+    init.log = shared_log ? shared_log : &log;
     const uint32_t result = NMIF_Initialize(&handle, &init);
     band_height = init.bandHeight;
     return result;
@@ -164,6 +164,7 @@ class TestHost {
   int32_t band_height = 0;
   char error[2048] = {};
   QxhrLogger log{};
+  QxhrLogger* shared_log = nullptr;  // in place of `log`
 
  private:
   struct Entry {

@@ -17,7 +17,6 @@ enum BoundKind {
   kLastLine,     // from the line of the body's last nozzle
   kSwitchLine    // from the last nozzle of the chosen switching rule
 };
-enum { kSwitchRule = 25, kLastSwitchRule = 26 };
 
 struct Bounds {
   BoundKind low, high;
@@ -29,14 +28,14 @@ Bounds AutomaticBounds(int type, bool has_lead_in_sides, bool has_lead_out_sides
     case kNmFirstSide:
     case kNmSecondSide:
       return {has_lead_in_sides ? kFirstLine : kLine, has_lead_out_sides ? kLastLine : kPageEnd};
-    case 20:
-    case 21:
+    case kNmLeadInSide1:
+    case kNmLeadInSide2:
       return {kLine, kFirstLine};
-    case 22:
-    case 23:
+    case kNmLeadOutSide1:
+    case kNmLeadOutSide2:
       return {kSwitchLine, kPageEnd};
-    case kSwitchRule:
-    case kLastSwitchRule:
+    case kNmSwitchSide1:
+    case kNmSwitchSide2:
       return {kLastLine, kSwitchLine};
     default:
       return {kUnbounded, kUnbounded};
@@ -48,14 +47,15 @@ Bounds AutomaticBounds(int type, bool has_lead_in_sides, bool has_lead_out_sides
 void NmPlan::ComputeWindows() {
   const NmPlannedRule &body = *Find(kNmBody), *first_side = Find(kNmFirstSide),
                       *second_side = Find(kNmSecondSide);
-  const bool lead_in_sides = Find(20) || Find(21), lead_out_sides = Find(22) || Find(23);
+  const bool lead_in_sides = Find(kNmLeadInSide1) || Find(kNmLeadInSide2),
+             lead_out_sides = Find(kNmLeadOutSide1) || Find(kNmLeadOutSide2);
 
   // Of several switching rules the page length chooses one, by its place among those of its type.
   const NmPlannedRule* chosen[2] = {};
   for (int i = 0; i < 2 && lead_out_sides; ++i) {
     int ordinal = 0;
     for (const NmPlannedRule& rule : rules)
-      if (rule.type() == kSwitchRule + i && ordinal++ == window_choice) chosen[i] = &rule;
+      if (rule.type() == kNmSwitchSide1 + i && ordinal++ == window_choice) chosen[i] = &rule;
   }
   const auto first_nozzle = [&] {
     if (first_side) return first_side->nozzles[first_side->phase].first;
@@ -106,8 +106,8 @@ void NmPlan::ComputeWindows() {
   };
 
   for (NmPlannedRule& rule : rules) {
-    if ((rule.type() == kSwitchRule && &rule != chosen[0]) ||
-        (rule.type() == kLastSwitchRule && &rule != chosen[1]))
+    if ((rule.type() == kNmSwitchSide1 && &rule != chosen[0]) ||
+        (rule.type() == kNmSwitchSide2 && &rule != chosen[1]))
       continue;
     const Bounds automatic = AutomaticBounds(rule.type(), lead_in_sides, lead_out_sides);
     choose(rule.window.low, rule.low, automatic.low);
@@ -122,7 +122,7 @@ void NmPlan::ComputeWindowScans() {
   for (NmPlannedRule& rule : rules) {
     auto& window = rule.window;
     const int type = rule.type();
-    const bool at_top = type == kNmLeadIn || type == 20 || type == 21;
+    const bool at_top = type == kNmLeadIn || type == kNmLeadInSide1 || type == kNmLeadInSide2;
     const bool in_body = type == kNmBody || type == kNmFirstSide || type == kNmSecondSide;
     window.start = rule.start;
     window.phase = rule.phase;

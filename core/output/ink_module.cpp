@@ -90,6 +90,7 @@ Result InkModule::Create(const std::string& module_path, const std::string& reso
 }
 
 Result InkModule::StartJob() {
+  if (HasOpenJob()) return 0;
   TraceCall("VlStartJob");
   const Result result = Finish(module_->StartJob(instance_), "Ink consumption calculation start job error\n");
   if (result == 0) state_ = State::kJob;
@@ -152,9 +153,7 @@ Result InkModule::Terminate() {
 }
 
 Result InkModule::SetPageValues(const CPRTInfoSet& store, const IMAGE_INFO& image) {
-  if (!HasOpenJob())
-    if (Result r = StartJob()) return r;
-
+  if (Result r = StartJob()) return r;
   image_size_x_ = image.image_size_x;
   image_size_y_ = image.image_size_y;
   area_ = {-1, -1, -1, -1};

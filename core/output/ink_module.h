@@ -25,7 +25,7 @@ class InkModule {
 
   // Each failure has its error text and, but for Create, the code 0x7FC00000.
   Result Create(const std::string& module_path, const std::string& resource_path);
-  Result StartJob();
+  Result StartJob();  // unless one is open
   Result EndJob();
   Result StartRepeatMode();
   Result EndRepeatMode();

@@ -135,11 +135,13 @@ Result NozzleHeads::EndPages() {
 
 Result NozzleHeads::EndPage(Head& head) {
   if (!std::exchange(head.page_open, false)) return 0;
-  if (!SendCollected(head)) return QXHR_ERR_OUTPUT;
   NMIF_DO_PARAM end{};
   end.htLineNum = 1;
   end.bPageEnd = 1;
-  return Answer(module_->DoNozzleMap(head.handle, &end));
+  FirstFailure failure;
+  failure.AddSent(SendCollected(head));
+  failure.Add(Answer(module_->DoNozzleMap(head.handle, &end)));
+  return failure.result();
 }
 
 Result NozzleHeads::Flush() {

@@ -48,10 +48,10 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   if (!heads_) return QXHR_ERR_INTERNAL;
   page_ = &page;
 
-  int32_t head_count = store_.IntOr(kParamHeadCount, 0);
-  reordering_ = head_count > 1;
-  if (head_count == 0) head_count = store_.IntOr(kParamStackedLayerCount, 0);
-  if (head_count == 0) head_count = 1;
+  const int32_t split_heads = store_.IntOr(kParamHeadCount, 0);
+  const int32_t stacked_heads = store_.IntOr(kParamStackedLayerCount, 0);
+  const int32_t head_count = split_heads ? split_heads : stacked_heads ? stacked_heads : 1;
+  reordering_ = split_heads > 1;
   if (PrintOn() && (head_count < 1 || head_count > NozzleHeads::kMaxHeads)) return QXHR_ERR_PARAM_OUTRANGE;
 
   reorder_.Reset();
@@ -200,7 +200,7 @@ Result NozzleMapOutput::MoveDown(int32_t /*from_line*/, int32_t to_line) {
   // The rows that went out just now may have completed their unit, and moved the paper.
   const int32_t units = reorder_.HasRows() ? 0 : target / unit - heads_->next_line() / unit;
   if (units <= 0) return QXHR_ERR_INTERNAL;
-  heads_->Flush();
+  if (Result r = heads_->Flush()) return r | kFromOutput;
   return heads_->MovePaper(units * unit);
 }
 
@@ -235,18 +235,6 @@ Result NozzleMapOutput::EndJob() {
 void NozzleMapOutput::Release() {
   heads_.reset();
   OutputCtrl::Release();
-}
-
-std::unique_ptr<OutputCtrl> CreateOutput(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
-                                         HSCtrl& page) {
-  switch (spool_type) {
-    case QXHR_SPOOL_VSL3:
-    case QXHR_SPOOL_DIRECT_6:
-    case QXHR_SPOOL_DIRECT_7:
-      return nullptr;
-    default:
-      return std::make_unique<NozzleMapOutput>(spool_type, store, trace, page);
-  }
 }
 
 }  // namespace qxhr

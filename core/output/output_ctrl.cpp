@@ -9,6 +9,7 @@
 #include "core/api/param_store.h"
 #include "core/output/command_resource.h"
 #include "core/output/failure.h"
+#include "core/output/nozzle_output.h"
 
 namespace qxhr {
 namespace {
@@ -178,7 +179,7 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
     if (Result r = SendAt(step.mark, {step.command}))
       return LogFailure(trace_, r, MessageText(step.failure, step.value));
   }
-  return 0;
+  return spooler_->WaitDrained() ? 0 : QXHR_ERR_OUTPUT;  // else the next try would leave them out
 }
 
 Result OutputCtrl::OutputBand(const BandBufferList& band, std::span<const int32_t>, bool) {
@@ -258,6 +259,18 @@ Result OutputCtrl::SendAt(StageMark mark, std::initializer_list<uint32_t> comman
 Result OutputCtrl::SendAlone(StageMark mark, uint32_t command) {
   if (Result r = SendAt(mark, {command})) return r;
   return spooler_->WaitDrained() ? 0 : QXHR_ERR_OUTPUT;
+}
+
+std::unique_ptr<OutputCtrl> CreateOutput(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
+                                         HSCtrl& page) {
+  switch (spool_type) {
+    case QXHR_SPOOL_VSL3:
+    case QXHR_SPOOL_DIRECT_6:
+    case QXHR_SPOOL_DIRECT_7:
+      return nullptr;
+    default:
+      return std::make_unique<NozzleMapOutput>(spool_type, store, trace, page);
+  }
 }
 
 void MergeOutputGroups(HSCtrl& page) {

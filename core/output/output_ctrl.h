@@ -38,9 +38,9 @@ class OutputCtrl {
   virtual Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
                            std::span<const uint8_t> plane_indices, int32_t banner_mode);
   Result BeginPrint();
-  // `ink_codes`: the band's planes. `final`: the call at the page's end, whose band may have no lines.
+  // `ink_codes`: the band's planes. `final`: a gap or the page's end follows; the band may have no lines.
   virtual Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes, bool final);
-  virtual bool HasPendingLines() const { return false; }  // rows wait for the final call
+  virtual bool HasPendingLines() const { return false; }  // rows that MoveDown or EndPage will send
   // The lines between two bands are blank; page lines at the first image's resolution.
   virtual Result MoveDown(int32_t /*from_line*/, int32_t /*to_line*/) { return 0; }
   void InkArea(const AREA_INFO& area);  // with its clip in page coordinates

@@ -63,7 +63,8 @@ Result PassReorder::SetUp(const Format& format) {
 }
 
 Result PassReorder::Add(const Rows& rows, int32_t threads, int32_t* taken) {
-  if (!IsSetUp() || rows.ink_count > format_.ink_count || rows.line_bytes < padded_bytes_)
+  if (!IsSetUp() || rows.first_line < 0 || rows.ink_count > format_.ink_count ||
+      rows.line_bytes < padded_bytes_)
     return QXHR_ERR_INTERNAL;
   if (rows_ == 0) {
     // Behind a gap the block begins with the blank lines that keep every line in its head.

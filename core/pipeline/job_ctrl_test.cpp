@@ -55,6 +55,37 @@ TEST(Page, IsTheSameHoweverItIsCut) {
   }
 }
 
+// One thread's module carries what it does from line to line over the bands. With several, the shares decide
+// which module takes a line, but no line is lost.
+TEST(Page, IsTheSameHoweverItIsCutWithTheRealModule) {
+  constexpr int32_t kScreening = 3, kErrorDiffusion = 5;
+  for (const int32_t spool_type : {QXHR_SPOOL_HALFTONE, QXHR_SPOOL_INK_AMOUNTS}) {
+    for (const int32_t type : {kScreening, kErrorDiffusion}) {
+      for (const int32_t resolution : {600, 300}) {  // of the image
+        for (const int32_t threads : {1, 4}) {
+          TestHost host({.params = {{kParamThreadCount, threads}, {kParamHalftoneType, type}},
+                         .spool_type = spool_type,
+                         .real_halftone = true});
+          host.images[0].image_res_x = host.images[0].image_res_y = resolution;
+          host.PrintPage({129});
+          const TestHost::Rows whole = host.rows;
+          const size_t height = spool_type == QXHR_SPOOL_HALFTONE ? 129 * 600 / resolution : 129;
+          ASSERT_EQ(whole.size(), height);
+          for (const std::vector<int32_t>& cut : {std::vector{64}, {65, 10}, {7}, {1}}) {
+            SCOPED_TRACE(testing::Message() << "type " << spool_type << ", " << type << ", " << resolution
+                                            << " dpi, " << threads << " threads, bands of " << cut[0]);
+            host.PrintPage(cut);
+            ASSERT_EQ(host.rows.size(), height);
+            // Ink amounts of a band's odd last line are converted at once, not with the next line.
+            const bool same_pairs = spool_type == QXHR_SPOOL_HALFTONE || cut[0] % 2 == 0;
+            ASSERT_TRUE(threads > 1 || !same_pairs || host.rows == whole);
+          }
+        }
+      }
+    }
+  }
+}
+
 TEST(Page, GoesOnWhereTheLastOneEndedInBannerMode) {
   TestHost host({.params = {{kParamThreadCount, 4}, {kParamBannerMode, 1}}});
   host.PrintPage({65});

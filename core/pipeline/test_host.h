@@ -11,6 +11,7 @@
 
 #include "common/guard.h"
 #include "core/api/instance.h"
+#include "halftone/engine/resource_maker.h"
 #include "qxhr/params.h"
 #include "tests/support/instance_folder.h"
 #include "tests/support/stand_in.h"
@@ -21,7 +22,8 @@ struct TestJob {
   std::vector<std::pair<int32_t, int32_t>> params{};  // beside those of the smallest print-mode file
   InstanceFolder::Keys keys{};
   int32_t spool_type = QXHR_SPOOL_HALFTONE;
-  std::string halftone_module = "halftone";
+  std::string halftone_module = "halftone";  // a stand-in
+  bool real_halftone = false;                // the real module instead, with a small set of resources
   QxhrInstance::JobCtrlFactory make_job_ctrl = CreateJobCtrl;
 };
 
@@ -31,6 +33,10 @@ class TestHost {
 
   explicit TestHost(const TestJob& job = {})
       : halftone(job.halftone_module), nozzle_map_("nozzlemap"), folder_(Modes(job), Keys(job)) {
+    if (job.real_halftone) {
+      folder_.Write("halftone.tdff", MakeHalftoneFile(MakeHalftoneSet()));
+      conversions[0].color_reproduction = HalftoneSetSpec().rgb_intent;
+    }
     instance_ = new QxhrInstance(job.make_job_ctrl);
     created = instance_->Initialize(folder_.settings().c_str(), job.spool_type, reinterpret_cast<void*>(Take),
                                     this);
@@ -111,12 +117,25 @@ class TestHost {
     file.Define(TextParam(kParamMakerName, "QXHR"));
     file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK,
                                                      QXHR_DATA_INKS, QXHR_DATA_HALFTONED}));
-    file.modes[0].values.push_back(TdffIntsOf(kParamModeColorReproductions, {0}));
+    file.modes[0].values.push_back(TdffIntsOf(kParamModeColorReproductions, {0, 1}));
+    if (job.real_halftone) {
+      file.Define(IntsParam(kParamSupportedResolutions, {300, 300}));
+      file.Define(IntsParam(kParamInksetRgb, {0, 1, 2}));
+      file.Define(IntsParam(kParamInksetCmyk, {4, 5, 6, 7}));
+      for (int32_t id = kParamBrightness; id <= kParamBlueStrength; ++id) file.Define(IntParam(id, 0));
+      const std::pair<int32_t, int32_t> kValues[] = {
+          {kParamPrintResX, 600},    {kParamPrintResY, 600},   {kParamHalftoneResX, 600},
+          {kParamHalftoneResY, 600}, {kParamGamma, -1},        {kParamMediaType, 0},
+          {kParamHalftoneType, 3},   {kParamOutputType, 1},    {kParamInputTypeRgb, 3},
+          {kParamInputTypeRgb4, 3},  {kParamInputTypeCmyk, 4}, {kParamInputTypeInks, 104}};
+      for (const auto& [id, value] : kValues) file.Define(IntParam(id, value));
+    }
     for (const auto& [id, value] : job.params) file.Define(IntParam(id, value));
     return file;
   }
   InstanceFolder::Keys Keys(const TestJob& job) const {
     InstanceFolder::Keys keys = job.keys;
+    if (job.real_halftone) keys.emplace_back("HT", QXHR_LIB_DIR "/" QXHR_HALFTONE_MODULE);
     keys.insert(keys.end(), {{"HT", halftone.path()}, {"NM", nozzle_map_.path()}});
     return keys;
   }

@@ -13,6 +13,7 @@
 
 namespace qxhr {
 
+// Only kModeHalftone starts a job; the other two take values and refuse to start.
 enum EngineMode : int32_t { kModeHalftone = 1, kModeSlut = 2, kModePlaneTables = 4 };
 
 // Services of the host. A resource stays valid until it is released.
@@ -98,6 +99,10 @@ struct InstanceDeleter {
 using InstancePointer = std::unique_ptr<OZR_CPR_INSTANCE, InstanceDeleter>;
 
 int32_t OZR_CPR_SetValue(OZR_CPR_INSTANCE* instance, int32_t kind, const void* value);
+
+// 60002: the setting or the values do not fit together; 60003: resources are missing, broken or ambiguous;
+// 60004: no conversion for this input; 60005: tables cannot be built from the resources; 60006: they do not
+// fit the halftoning.
 int32_t OZR_CPR_StartJob(OZR_CPR_INSTANCE* instance, OZR_CPR_JOB_SETTING* setting);
 
 int32_t OZR_CPR_StartPage(OZR_CPR_INSTANCE* instance);

@@ -140,25 +140,6 @@ struct OzrJobParams {
   int32_t post_mode = 0;
 };
 
-// Summary of the serialised colour, dot and screen tables of an instance in SLUT mode.
-struct OZR_CPR_SLUT_GENERAL_VALUE {
-  uint32_t SlutTotalSize = 0;
-  uint8_t Dimension = 0;
-  uint8_t LutKind = 0;  // 0 grid of the resource, 1 working grid, 2 grey, 3 device inks
-  uint16_t LutGrid = 0;
-  uint16_t LutGridOffset = 0;
-  int32_t LutElementSize = 0;
-  int32_t LutSize = 0;
-  int32_t LutSizePerColor = 0;
-  int32_t GridInformationSize = 0;
-  int32_t GridTableSize = 0;
-  int32_t PreTableSize = 0;
-  std::array<int32_t, 32> SmlSizePerColor{};
-  std::vector<int32_t> DitherSize;  // one per distinct dither table
-  int32_t DitherOffsetSizePerColor = 0;
-  int32_t DitherIndexSizePerColor = 0;
-};
-
 // The inks of a job and their orders. Ink codes are those of the resources; a halftone code with bit 8 set is
 // the second layer of the ink in its low byte.
 struct InkSetDefinition {

@@ -45,15 +45,6 @@ std::vector<std::string> Numbered(char letter, int32_t count) {
   return names;
 }
 
-enum ResourceId : int16_t {
-  kRgbTable = 101,
-  kCmykTable = 102,
-  kDotModels = 200,  // plus the bits per dot
-  kScreenId = 301,
-  kPhaseId = 401,
-  kLists = 1000  // added to the id of the resource that a list names
-};
-
 }  // namespace
 
 ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
@@ -68,21 +59,18 @@ ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
       LutCodec_EncodeBlob(plain, &resources[id]);
     }
   }
-  resources[kDotModels + 1] = MakeDotModels(OneDotSize());
-  resources[kDotModels + 2] = MakeDotModels(ThreeDotSizes());
+  resources[kOneDotSize] = MakeDotModels(OneDotSize());
+  resources[kThreeDotSizes] = MakeDotModels(ThreeDotSizes());
   ScreenSpec screen = DispersedScreen();
   screen.packed = spec.packed_screen;
-  resources[kScreenId] = MakeScreen(screen);
-  resources[kPhaseId] = MakePhases(std::vector<std::array<uint8_t, 6>>(4, {0, 1, 0, 0, 1, 0}));
+  resources[kScreen] = MakeScreen(screen);
+  resources[kPhases] = MakePhases(std::vector<std::array<uint8_t, 6>>(4, {0, 1, 0, 0, 1, 0}));
   if (spec.as_lists) {
     resources[kLists + kRgbTable] = MakeColorLutList(kRgbTable, spec.rgb_positions);
     resources[kLists + kCmykTable] = MakeColorLutList(kCmykTable, spec.cmyk_positions);
-    for (int16_t bits : {1, 2}) {
-      const auto set = static_cast<int16_t>(kDotModels + bits);
-      resources[kLists + set] = MakeDotModelList(set);
-    }
-    resources[kLists + kScreenId] = MakeDitherList(kScreenId);
-    resources[kLists + kPhaseId] = MakePhaseList(kPhaseId);
+    for (int16_t set : {kOneDotSize, kThreeDotSizes}) resources[kLists + set] = MakeDotModelList(set);
+    resources[kLists + kScreen] = MakeDitherList(kScreen);
+    resources[kLists + kPhases] = MakePhaseList(kPhases);
   }
 
   NamedIdText text;
@@ -99,11 +87,11 @@ ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
       for (int32_t halftone : spec.halftone_types)
         for (const auto& [h, v] : spec.resolutions)
           for (int32_t bits : spec.bits)
-            text.rows.push_back({id(table), id(kDotModels + bits), id(kScreenId), id(kPhaseId), "0", media,
-                                 text.document_types[static_cast<size_t>(intent)], "0",
-                                 text.halftone_names[static_cast<size_t>(halftone)], std::to_string(h),
+            text.rows.push_back({id(table), id(bits == 1 ? kOneDotSize : kThreeDotSizes), id(kScreen),
+                                 id(kPhases), "0", media, text.document_types[static_cast<size_t>(intent)],
+                                 "0", text.halftone_names[static_cast<size_t>(halftone)], std::to_string(h),
                                  std::to_string(v), std::to_string(bits), "100", "100"});
-  resources[0] = MakeNamedIdText(text);
+  resources[kNamedIds] = MakeNamedIdText(text);
   return resources;
 }
 

@@ -45,6 +45,17 @@ struct HalftoneSetSpec {
   bool packed_screen = false;
   bool compressed_tables = false;
 };
+
+enum HalftoneSetId : int16_t {
+  kNamedIds = 0,
+  kRgbTable = 101,
+  kCmykTable = 102,
+  kOneDotSize = 201,  // for one bit
+  kThreeDotSizes = 202,
+  kScreen = 301,
+  kPhases = 401,
+  kLists = 1000  // added to the id of the resource that a list names
+};
 ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec = {});
 
 // The halftone resource file that the settings file names.

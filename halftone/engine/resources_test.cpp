@@ -47,9 +47,9 @@ TEST(DamagedResources, CutToHalfEndTheJobStartWithItsCode) {
     int32_t id;
     int32_t result;
   };
-  for (const Case& c :
-       {Case{"named ids", 0, 60003}, Case{"colour nodes", 101, 60005}, Case{"dot amounts", 201, 60005},
-        Case{"thresholds", 301, 60005}, Case{"phases", 401, 60005}}) {
+  for (const Case& c : {Case{"named ids", kNamedIds, 60003}, Case{"colour nodes", kRgbTable, 60005},
+                        Case{"dot amounts", kOneDotSize, 60005}, Case{"thresholds", kScreen, 60005},
+                        Case{"phases", kPhases, 60005}}) {
     SCOPED_TRACE(c.name);
     ResourceMap cut = whole;
     cut[c.id].resize(cut[c.id].size() / 2);
@@ -68,13 +68,14 @@ TEST(DamagedResources, AnyAlteredByteIsSurvived) {
   InstancePointer keeps_the_colour_table;
   ASSERT_EQ(StartJob(whole, &keeps_the_colour_table), 0);
   std::set<int32_t> results;
-  for (int32_t id : {101, 201, 301, 401, 1101, 1201, 1301, 1401})
-    for (size_t at = 0; at < std::min<size_t>(whole.at(id).size(), 140); ++at)
-      for (uint8_t flip : {0x01, 0xFF}) {
-        ResourceMap altered = whole;
-        altered[id][at] ^= flip;
-        results.insert(StartJob(altered));
-      }
+  for (int32_t resource : {kRgbTable, kOneDotSize, kScreen, kPhases})
+    for (int32_t id : {resource, resource + kLists})
+      for (size_t at = 0; at < std::min<size_t>(whole.at(id).size(), 140); ++at)
+        for (uint8_t flip : {0x01, 0xFF}) {
+          ResourceMap altered = whole;
+          altered[id][at] ^= flip;
+          results.insert(StartJob(altered));
+        }
   for (int32_t result : results) EXPECT_TRUE(result == 0 || (result >= 60003 && result <= 60006)) << result;
 }
 

@@ -165,7 +165,9 @@ TEST(ErrorDiffusion, FastWayEqualsThePlainKernels) {
                                           << group.lines().count << ", lines " << group.lines().lines);
           const std::vector<int32_t> plain = group.RunPlain();
           ASSERT_EQ(group.RunFast(kEdLoopsAnywhere), plain);
-          if (__builtin_cpu_supports("avx2")) ASSERT_EQ(group.RunFast(kEdLoopsAvx2), plain);
+          if (__builtin_cpu_supports("avx2")) {
+            ASSERT_EQ(group.RunFast(kEdLoopsAvx2), plain);
+          }
         }
 }
 

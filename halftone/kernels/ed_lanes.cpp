@@ -63,15 +63,20 @@ class GroupRun {
  public:
   GroupRun(const EdGroupCall& call, const EdLoops& loops)
       : call_(call), first_(call.lines->first), end_(call.lines->first + call.lines->count) {
+    int32_t bits = 1;
     for (const EdLaneTables* plane : call.planes)
-      if (plane) ratio_ = plane->ratio;
+      if (plane) {
+        ratio_ = plane->ratio;
+        bits = plane->bits;
+      }
     for (int flat = 0; flat < 2; ++flat)
       for (int near = 0; near < 2; ++near) loops_[flat][near] = loops.loop[ratio_][flat][near];
     lag_ = ratio_ == kRatio21 || ratio_ == kRatio41 ? 32 : 16;  // beyond the reach of an error, both ways
     start_ = first_ & ~15;
+    walk_start_ = first_ & (bits == 1 ? ~7 : ~3);
     for (int lane = 0; lane < kEdLanes; ++lane)
       if (const EdLaneTables* plane = PlaneOf(lane))
-        walks_[lane] = {*plane->tile, plane->tile_offset, start_, call.lines->line + LineOf(lane)};
+        walks_[lane] = {*plane->tile, plane->tile_offset, walk_start_, call.lines->line + LineOf(lane)};
   }
 
   void Run() {
@@ -98,7 +103,7 @@ class GroupRun {
   // Fills the lane's entries of the block. Pixels outside the span are idle.
   void MakeReady(int lane) {
     const int32_t shift = LineOf(lane) * lag_;
-    const int32_t from = std::max(block_ - shift, start_);
+    const int32_t from = std::max(block_ - shift, walk_start_);
     const int32_t to = PlaneOf(lane) ? std::min(block_ - shift + kBlock, end_) : from;
     int32_t step = 0;
     const auto idle_until = [&](int32_t stop) {
@@ -139,12 +144,13 @@ class GroupRun {
       _mm_store_si128(reinterpret_cast<__m128i*>(places + i), _mm_unpacklo_epi8(pixels_.Values(i), upper));
       _mm_store_si128(reinterpret_cast<__m128i*>(places + i + 8),
                       _mm_unpackhi_epi8(pixels_.Values(i), upper));
-      _mm_store_si128(reinterpret_cast<__m128i*>(codes + i), code);
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(codes + i), code);
     }
   }
 
   void RunBlock() {
     const EdLoop loop = loops_[(kinds_ & kEdFlat) != 0][(kinds_ & kEdNear) != 0];
+    std::fill(dots_ + steps_, dots_ + (steps_ + 15) / 16 * 16, 0);
     for (int32_t step = 0; step < steps_;) {
       BeginOrEndLines(block_ + step);
       if (!IsLastOfLine(block_ + step)) {
@@ -264,7 +270,9 @@ class GroupRun {
   const EdGroupCall& call_;
   const int32_t first_, end_;  // the span
   int32_t ratio_ = 0;
-  int32_t lag_, start_;
+  int32_t lag_;
+  int32_t start_;       // first step, a multiple of 16
+  int32_t walk_start_;  // the span's first output byte, where the tile is entered
   EdLoop loops_[2][2];
   std::array<TileWalk, kEdLanes> walks_;
 
@@ -275,7 +283,7 @@ class GroupRun {
   EdSums sums_{};
   alignas(32) int32_t entries_[kBlock][kEdLanes];
   alignas(16) uint8_t dots_[kBlock];  // bit: lane
-  alignas(16) uint8_t codes_[kEdLanes][kBlock];
+  alignas(16) uint8_t codes_[kEdLanes][kBlock + 16];
   alignas(16) int32_t idle_cells_[(kBlock + 1) * kEdGroup + 2 * kIdleMargin] = {};
 };
 

@@ -202,7 +202,7 @@ class Separator {
                        block.bottom_right.value[c] + static_cast<int32_t>(noise_ >> 23 & 3)) >>
                       2;
     const Coordinates at = Locate(mean);
-    inks = NodeMean<S::kUnitNodes>(at, mean, base_ / S::kUnitNodes, Draw<S::kUnitNodes>());
+    LookUp<S::kUnitNodes>(at, mean, base_ / S::kUnitNodes, Draw<S::kUnitNodes>(), inks);
     if (Smooth && previous_.is_unit && previous_.of_class == first.Class() && IsNearPrevious(first))
       inks = (inks + previous_.inks + static_cast<Lane>(noise_ >> 20 & 1)) >> 1;
 
@@ -224,7 +224,7 @@ class Separator {
       LookUpDirect(pixel.value[S::kChannels - 1], inks);
       return;
     }
-    inks = NodeMean<S::kAloneNodes>(Locate(pixel), pixel, base_ / S::kAloneNodes, Draw<S::kAloneNodes>());
+    LookUp<S::kAloneNodes>(Locate(pixel), pixel, base_ / S::kAloneNodes, Draw<S::kAloneNodes>(), inks);
     if constexpr (R & kBlank) Blank(pixel, inks);
   }
   void EndMixedBlock() {
@@ -293,14 +293,13 @@ class Separator {
     for (int i = 0; i < N; ++i) inks[Vector::Position(i)] = static_cast<Lane>(values[i]);
   }
 
-  // K nodes, a K-th of a cell apart.
+  // The mean of K nodes, a K-th of a cell apart.
   template <int K>
-  Inks NodeMean(const Coordinates& at, const Pixel<S>& pixel, uint32_t offset, Lane draw) const {
-    Inks sum{};
-    sum += draw;
-    for (int k = 0; k < K; ++k) AddNode(at, offset + k * (S::kCell / K), pixel, sum);
+  void LookUp(const Coordinates& at, const Pixel<S>& pixel, uint32_t offset, Lane draw, Inks& mean) const {
     constexpr Lane kShift = K / 2;  // 1, 2 or 4 nodes
-    return sum >> kShift;
+    mean = Inks{} + draw;
+    for (int k = 0; k < K; ++k) AddNode(at, offset + k * (S::kCell / K), pixel, mean);
+    mean >>= kShift;
   }
 
   void LookUpDirect(int32_t value, Inks& inks) const {
@@ -341,7 +340,7 @@ class Separator {
                          previous_.of_class == mean.Class();
     if (!saved_is_valid_ || !repeats) {
       fixed_offset_ /= S::kUnitNodes;
-      saved_ = NodeMean<S::kUnitNodes>(at, mean, fixed_offset_, 0);
+      LookUp<S::kUnitNodes>(at, mean, fixed_offset_, 0, saved_);
       saved_is_valid_ = true;
     }
     for (int i = 0; i < 2; ++i)

@@ -17,7 +17,7 @@ struct RandomCall {
   SeparationCall call;
   InkPlaneBuffer planes;
 
-  RandomCall(std::mt19937& random, int channels, int inks, const SepLutSet& luts) {
+  RandomCall(std::mt19937& random, int channels, int inks, const SepLutSet& luts, int32_t ink_element = 1) {
     const auto below = [&](int limit) { return static_cast<int32_t>(random() % limit); };
     LinePairInput& in = call.input;
     in.element_size = 1 + below(2);
@@ -33,7 +33,7 @@ struct RandomCall {
         if (below(50) == 0) value = below(256);
         sample = static_cast<uint8_t>(std::clamp(value + below(grain), 0, 255));
       }
-      intents[line].resize(in.end + 1);
+      intents[line].resize(2 * (in.end + 1));  // 16-bit planes read samples
       for (uint8_t& intent : intents[line]) intent = below(20) == 0 ? static_cast<uint8_t>(random()) : 0;
     }
     if (below(4) == 0) lines[1] = lines[0];
@@ -43,9 +43,11 @@ struct RandomCall {
     in.intent_lines = {intents[0].data(), intents[1].data()};
     in.intent_offset = below(2);
     if (in.intent_offset == 0) intents[0][0] = intents[1][0] = 0;
-    OZR_CreatePlaneBuffer(
-        {.plane_count = inks, .width = in.end * in.h_expansion, .has_intent = in.intent_offset != 0},
-        &planes);
+    OZR_CreatePlaneBuffer({.plane_count = inks,
+                           .width = in.end * in.h_expansion,
+                           .ink_element = ink_element,
+                           .has_intent = in.intent_offset != 0},
+                          &planes);
     if (below(8) == 0) planes.row_valid[below(inks)] = {0, 0};
     call.luts = &luts;
     call.planes = &planes;
@@ -73,21 +75,40 @@ void ExpectEqual(std::mt19937& random, const SepLutSet& luts) {
   }
 }
 
+// Two colour tables of random inks.
+class RandomLuts {
+ public:
+  RandomLuts(std::mt19937& random, int channels, int32_t ink_element) {
+    const int grid_bits = channels == 3 ? 6 : 5;
+    for (int k = 0; k < 2; ++k) {
+      words_[k].resize(4 * ink_element << grid_bits * channels);
+      for (uint32_t& word : words_[k]) word = random();
+      luts_[k].node_table = words_[k].data();
+      const int32_t last = ((1 << grid_bits) - 1) * (ink_element == 1 ? 256 : 65536);
+      for (int v = 0; v < 256; ++v) {
+        luts_[k].axis_map[v] = static_cast<int32_t>(int64_t{v} * last / 255);
+        luts_[k].gradation[v] = v * 256;
+        luts_[k].inverse_gradation[v] = luts_[k].inverse_gradation[v + 1] = v * 32;
+      }
+      luts_[k].threshold_levels[0] = 90;
+      luts_[k].threshold_levels[2] = 150 - 100 * k;
+      set_[k] = &luts_[k];
+    }
+  }
+  RandomLuts(const RandomLuts&) = delete;
+  const SepLutSet& get() const { return set_; }
+
+ private:
+  std::vector<uint32_t> words_[2];
+  SepLut luts_[2];
+  SepLutSet set_{};
+};
+
 template <class S, int... Inks>
 void ExpectFamilyEqual(std::integer_sequence<int, Inks...>) {
   std::mt19937 random(42);
-  std::vector<uint32_t> words[2];
-  SepLut lut[2];
-  for (int k = 0; k < 2; ++k) {
-    words[k].resize(4 << S::kGridBits * S::kChannels);
-    for (uint32_t& word : words[k]) word = random();
-    lut[k].node_table = words[k].data();
-    for (int v = 0; v < 256; ++v) lut[k].axis_map[v] = v * (256 * ((1 << S::kGridBits) - 1)) / 255;
-  }
-  SepLutSet luts{};
-  luts[0] = &lut[0];
-  luts[1] = &lut[1];
-  (ExpectEqual<S, Inks>(random, luts), ...);
+  const RandomLuts luts(random, S::kChannels, 1);
+  (ExpectEqual<S, Inks>(random, luts.get()), ...);
 }
 
 TEST(FastSeparation, EqualsThePlainRuleForRgb) {
@@ -95,6 +116,51 @@ TEST(FastSeparation, EqualsThePlainRuleForRgb) {
 }
 TEST(FastSeparation, EqualsThePlainRuleForCmyk) {
   ExpectFamilyEqual<Space<4, 8>>(std::integer_sequence<int, 4, 6, 8, 11, 12, 16>());
+}
+
+TEST(Separation, IdenticalLinesGetTheSameInksFromEitherKernel) {
+  struct Case {
+    const char* name;
+    SeparationKernelTable table;
+    int channels;
+    int32_t ink_element;
+  };
+  const Case cases[] = {
+      {"threshold", SepTableRgb8Thresh, 3, 1},       {"black generation", SepTableRgb8BlackGen, 3, 1},
+      {"16-bit RGB", SepTableRgb16, 3, 2},           {"blank", SepTableCmyk8Blank, 4, 1},
+      {"CMYK threshold", SepTableCmyk8Thresh, 4, 1}, {"threshold and blank", SepTableCmyk8ThreshBlank, 4, 1},
+      {"16-bit CMYK", SepTableCmyk16, 4, 2},
+  };
+  std::mt19937 random(6);
+  BlackGenParams black;
+  black.gen_mode = 2;
+  black.gen_flags = 1;
+  black.gen_plane = 0;
+  black.reduction_rate.fill(4096);
+  black.reduction_w_min.fill(0xFF00000);
+  black.reduction_rate[0] = black.reduction_w_min[0] = 0;
+  black.w_max = black.w_max_limit = 0x9600000;
+  black.w_min = black.w_min_limit = 0;
+  black.rate = 1;
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    const RandomLuts luts(random, c.channels, c.ink_element);
+    for (const SeparationKernelRow* row = c.table; row->ink_count != -1; ++row) {
+      if (!row->general_kernel) continue;
+      for (int i = 0; i < 10; ++i) {
+        RandomCall random_call(random, c.channels, row->ink_count, luts.get(), c.ink_element);
+        LinePairInput& in = random_call.call.input;
+        if (in.h_expansion % 2 != 0) continue;
+        in.intent_lines[1] = in.intent_lines[0];
+        std::copy_n(random_call.pointers.begin(), c.channels, random_call.pointers.begin() + c.channels);
+        random_call.planes.shared_row = 1;
+        random_call.planes.blank_plane = 2;
+        random_call.call.black_generation = &black;
+        ASSERT_EQ(random_call.Run(row->same_line_kernel), random_call.Run(row->general_kernel))
+            << row->ink_count;
+      }
+    }
+  }
 }
 
 }  // namespace

@@ -52,7 +52,9 @@ void TileBlock::Read(const ByteTiles& tiles, TileWalk& walk, const uint8_t* row,
   for (size_t size = 0; size < tiles[0].size(); ++size)
     CopyTileBytes(tiles[0][size], walk, tiles_[size], groups);
 
-  if (intents) {
+  if (!intents) {
+    std::memset(second_, 0, sizeof(second_));
+  } else {
     std::memcpy(second_, intents, count);
     const __m128i bit = _mm_set1_epi8(kIntentSecondLevels);
     alignas(16) uint8_t others[kPixels];

@@ -222,6 +222,11 @@ TEST(HalftoneCalls, HalftonedImagesNeedNoEngineAfterwards) {
   EXPECT_EQ(HTIF_DoHalftone(host.handle, nullptr, &output), 0u);
   EXPECT_EQ(output.outputLineNum, 5);
   EXPECT_EQ(HTIF_EndPage(host.handle), 0u);
+
+  // The next page has ink planes and is alike otherwise.
+  host.image.data_type = QXHR_DATA_INKS;
+  host.image.bytes_for_next_pixel = 1;
+  EXPECT_EQ(host.Print(Flat(16, 4, {255, 255, 255, 255}), {4}).Count(3), 64);
 }
 
 TEST(HalftoneCalls, InksAreKnownAfterTheStart) {

@@ -99,9 +99,12 @@ uint32_t HTIF_ReInitCheck(void* handle, HTIF_INIT_PARAM* init, uint32_t* need) {
 
 uint32_t HTIF_Terminate(void* handle) {
   return qxhr::Guard<HtModule>(handle, 0, [](HtModule& module) -> Result {
+    const std::unique_ptr<HtModule> owned(&module);
     module.log().Enter("HTIF_Terminate");
+    module.log().Call();
+    module.Release();
+    module.log().Back();
     module.log().ReturnNothing();
-    delete &module;
     return 0;
   });
 }

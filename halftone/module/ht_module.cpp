@@ -16,6 +16,8 @@ void CheckEngine(int32_t code, const char* failure) {
                         failure ? MessageText("HT: %s(%d:0)", failure, code) : std::string());
 }
 
+bool IsHalftoned(const JobInput& job) { return job.image().data_type == QXHR_DATA_HALFTONED; }
+
 // The core's ink-layer tables were made for the engine that goes.
 void EmptyLayerTables(const HTIF_INIT_PARAM& init) {
   if (!init.p_layer_table_flag || *init.p_layer_table_flag == 0) return;
@@ -50,23 +52,26 @@ Result HtModule::Initialize(const HTIF_INIT_PARAM& init) {
   SelectInks(job);
   lines_.Drop();
 
-  TableKey key = records_.Key();
-  if (!records_.complete || key != key_) {
-    key_ = std::move(key);
-    CreateEngine(init);
-  }
-  if (job.image().data_type == QXHR_DATA_HALFTONED) {
-    engine_.reset();
-    resources_.reset();
-  }
+  if (!Fits(job, records_)) CreateEngine(init);
+  if (IsHalftoned(job)) Release();
   return 0;
+}
+
+bool HtModule::Fits(const JobInput& job, const JobRecords& records) const {
+  return records.complete && records.Key() == key_ && (engine_ || IsHalftoned(job));
+}
+
+void HtModule::Release() {
+  engine_.reset();
+  if (resources_) log_.Note("DeleteResource()");
+  resources_.reset();
 }
 
 bool HtModule::NeedsNewEngine(const HTIF_INIT_PARAM& init) const {
   try {
     const JobInput job(init);
     const JobRecords records = BuildJobRecords(job, ReadInkSets(job), records_.halftone);
-    return !records.complete || records.Key() != key_;
+    return !Fits(job, records);
   } catch (const QxhrException&) {
     return true;  // Initialize tells why
   }
@@ -90,9 +95,8 @@ void HtModule::SelectInks(const JobInput& job) {
 }
 
 void HtModule::CreateEngine(const HTIF_INIT_PARAM& init) {
-  if (resources_) log_.Note("DeleteResource()");
-  engine_.reset();
-  resources_.reset();
+  Release();
+  key_ = records_.Key();
   EmptyLayerTables(init);
 
   log_.Note("InitializeResource()");
@@ -265,7 +269,7 @@ int32_t HtModule::OutputRowBytes() const {
 
 int32_t HtModule::InkRowBytes() const {
   const LineFormat& lines = records_.lines;
-  return lines.half ? lines.width : lines.Scaled(lines.width) * records_.halftone.h_expansion;
+  return lines.line_width() * (lines.half ? 1 : records_.halftone.h_expansion);
 }
 
 Result HtModule::InkBufferSize(uint32_t* size, int32_t lines, int32_t inks) const {
@@ -280,7 +284,7 @@ Result HtModule::OutputBufferSize(uint32_t* size, int32_t lines, int32_t inks) c
 Result HtModule::InputBufferSize(uint32_t* size, uint32_t lines) const {
   const LineFormat& format = records_.lines;
   const auto channels = static_cast<int64_t>(format.positions.size());
-  const int64_t planes = format.pixel_step >= format.channel_count ? 1 : channels;
+  const int64_t planes = format.interleaved() ? 1 : channels;
   return StoreSize(size, {WholePairs(lines), format.line_width(), planes * format.pixel_step});
 }
 

@@ -25,6 +25,7 @@ class HtModule {
   // At every page. An engine that fits the new page stays.
   Result Initialize(const HTIF_INIT_PARAM& init);
   bool NeedsNewEngine(const HTIF_INIT_PARAM& init) const;
+  void Release();  // the engine and its resources; band calls then answer 0 and do nothing
 
   Result StartPage();
   Result Halftone(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output);
@@ -55,6 +56,7 @@ class HtModule {
   };
   using Rows = std::array<uint8_t*, LinePair::kLines * kMaxPlanes>;
 
+  bool Fits(const JobInput& job, const JobRecords& records) const;  // the engine, for this job
   void SelectInks(const JobInput& job);
   void CreateEngine(const HTIF_INIT_PARAM& init);
   void AdjustTables();

@@ -133,6 +133,7 @@ void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records
   lines.blank = std::abs(image.data_type) == QXHR_DATA_RGB ? 0xFF : 0;
   lines.channel_count = EngineChannels(records);
   for (const int32_t code : job.channels()) {
+    if (code == kIntentChannel) lines.intent_step = lines.pixel_step;
     const int32_t position = code == kIntentChannel ? -1 : PositionOf(inks.input, code);
     lines.positions.push_back(position < lines.channel_count ? position : -1);
   }
@@ -142,7 +143,7 @@ void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records
       columns * lines.pixel_step * std::max(lines.channel_count, 1) > kMostLineBytes)
     throw QxhrException(QXHR_ERR_PARAM, "");
   records.image.pixel_offset = lines.pixel_step;
-  records.image.intent_offset = job.has_intent();
+  records.image.intent_offset = job.has_intent() ? lines.intent_step : 0;
   records.image.h_size_max = lines.line_width();
 }
 
@@ -353,9 +354,7 @@ TableKey JobRecords::Key() const {
       .Add(lut.wanted)
       .Add(resource_set)
       .AddAll(text(resource_file))
-      .AddAll(text(resource_folder))
-      .Add(output_bits)
-      .Add(lines.ratio);
+      .AddAll(text(resource_folder));
 }
 
 }  // namespace qxhr

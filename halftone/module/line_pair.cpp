@@ -11,20 +11,6 @@ namespace {
 // Page lines of the output for a line of the image, rounded up.
 int64_t ScaledUp(int32_t line, int32_t expand) { return (int64_t{line} * expand + 99) / 100; }
 
-// A row as seen from column 0 of the page, which may lie before it: only the clipped columns are read.
-const uint8_t* FromPageEdge(const uint8_t* row, int32_t x_offset, int32_t step) {
-  const auto distance = static_cast<uintptr_t>(static_cast<intptr_t>(x_offset) * step);
-  return reinterpret_cast<const uint8_t*>(reinterpret_cast<uintptr_t>(row) - distance);
-}
-
-void CopySamples(const uint8_t* from, int32_t from_step, uint8_t* to, int32_t to_step, int32_t count) {
-  if (to_step == 1 && from_step == 4) {  // object types of 32-bit pixels: the compiler vectorises it
-    for (int32_t i = 0; i < count; ++i) to[i] = from[4 * static_cast<ptrdiff_t>(i)];
-    return;
-  }
-  for (int32_t i = 0; i < count; ++i, from += from_step, to += to_step) *to = *from;
-}
-
 void FillSamples(uint8_t* to, int32_t step, int32_t first, int32_t end, uint8_t value) {
   for (int32_t i = first; i < end; ++i) to[static_cast<ptrdiff_t>(i) * step] = value;
 }
@@ -36,13 +22,12 @@ void LinePair::StartPage(const LineFormat& format) {
   format_ = format;
   const auto width = static_cast<size_t>(format.line_width());
   const size_t line_bytes = width * static_cast<size_t>(format.pixel_step);
-  const bool together = format.pixel_step >= format.channel_count;
   columns_.resize(format.ratio == 100 ? 0 : width + 1);  // an offset band may round up
   for (size_t i = 0; i < columns_.size(); ++i)
     columns_[i] = static_cast<int32_t>(static_cast<int64_t>(i) * 100 / format.ratio);
-  samples_.resize(kLines * line_bytes * static_cast<size_t>(together ? 1 : format.channel_count));
-  intents_.resize(kLines * width);
-  no_intent_.resize(width);
+  samples_.resize(kLines * line_bytes * static_cast<size_t>(format.interleaved() ? 1 : format.channel_count));
+  no_intent_.resize(width * static_cast<size_t>(format.intent_step));
+  intents_.resize(kLines * no_intent_.size());
   blank_line_.assign(line_bytes, format.blank);
 }
 
@@ -73,72 +58,60 @@ void LinePair::Gather(const HTIF_DO_PARAM& band, bool whole_width) {
 
   const int64_t end = std::min(bottom, int64_t{position} + kLines);
   const bool completes = end == int64_t{position} + kLines;
-  const bool direct = completes && format_.ratio == 100 && Converted() == clip;
+  const Source source{clip, band.xOffset, completes && format_.ratio == 100 && Converted() == clip};
   for (int64_t line = int64_t{position} + kept_; line < end; ++line, ++kept_) {
-    if (line < int64_t{band.clipRect.top} * expand / 100) {
-      std::fill_n(&channels_[static_cast<size_t>(kept_ * format_.channel_count)], format_.channel_count,
-                  blank_line_.data());
-      intent_lines_[static_cast<size_t>(kept_)] = no_intent_.data();
-    } else {
-      ReadLine(band, std::max<int64_t>(0, line * 100 / expand - band.yOffset), clip, direct);
-    }
+    const auto channels = static_cast<size_t>(format_.channel_count);
+    std::fill_n(&channels_[static_cast<size_t>(kept_) * channels], channels, blank_line_.data());
+    intent_lines_[static_cast<size_t>(kept_)] = no_intent_.data();
+    if (line >= int64_t{band.clipRect.top} * expand / 100)
+      TakeLine(band, std::max<int64_t>(0, line * 100 / expand - band.yOffset), source);
   }
 }
 
-void LinePair::ReadLine(const HTIF_DO_PARAM& band, int64_t row, Span clip, bool direct) {
+void LinePair::TakeLine(const HTIF_DO_PARAM& band, int64_t row, const Source& source) {
   const auto line = static_cast<size_t>(kept_);
-  const auto line_bytes = blank_line_.size();
   const uint8_t** channels = &channels_[line * static_cast<size_t>(format_.channel_count)];
-  std::fill_n(channels, format_.channel_count, blank_line_.data());
-  // Channels of one pixel stay together; planes have a room each.
-  const size_t distance = format_.pixel_step >= format_.channel_count ? 1 : line_bytes;
   uint8_t* room = &samples_[line * samples_.size() / kLines];
-
+  const size_t distance = format_.interleaved() ? 1 : blank_line_.size();
   const size_t given = std::min({static_cast<size_t>(std::max(band.inputChNum, 0)), format_.positions.size(),
                                  std::size(band.inputData)});
   for (size_t i = 0; i < given; ++i) {
-    const int32_t position_of = format_.positions[i];
-    if (position_of < 0 || !band.inputData[i]) continue;
-    const Row source{band.inputData[i] + static_cast<ptrdiff_t>(row * band.bpl), format_.pixel_step,
-                     band.xOffset};
-    if (direct) {
-      channels[position_of] = FromPageEdge(source.data, source.x_offset, source.step);
-      continue;
-    }
-    uint8_t* to = room + static_cast<size_t>(position_of) * distance;
-    CopyRow(source, clip, format_.blank, to, format_.pixel_step);
-    channels[position_of] = to;
+    const int32_t channel = format_.positions[i];
+    if (channel >= 0 && band.inputData[i])
+      channels[channel] =
+          TakeRow(band.inputData[i] + static_cast<ptrdiff_t>(row * band.bpl), format_.pixel_step, source,
+                  room + static_cast<size_t>(channel) * distance, format_.pixel_step, format_.blank);
   }
-
-  intent_lines_[line] = no_intent_.data();
-  if (!band.intentData || band.intentBpl == 0) return;
-  const Row source{band.intentData + static_cast<ptrdiff_t>(row * band.intentBpl),
-                   std::max(band.intentPixelBytes, 1), band.xOffset};
-  if (direct && source.step == 1) {
-    intent_lines_[line] = FromPageEdge(source.data, source.x_offset, 1);
-    return;
-  }
-  uint8_t* to = &intents_[line * no_intent_.size()];
-  CopyRow(source, clip, 0, to, 1);
-  intent_lines_[line] = to;
+  if (band.intentData && band.intentBpl != 0)
+    intent_lines_[line] = TakeRow(band.intentData + static_cast<ptrdiff_t>(row * band.intentBpl),
+                                  std::max(band.intentPixelBytes, 1), source,
+                                  &intents_[line * no_intent_.size()], format_.intent_step, 0);
 }
 
-void LinePair::CopyRow(const Row& row, Span clip, uint8_t blank, uint8_t* to, int32_t to_step) const {
-  const int32_t first = format_.Scaled(clip.first), end = format_.Scaled(clip.end);
-  const int32_t from = clip.first - row.x_offset;
-  FillSamples(to, to_step, 0, first, blank);
-  uint8_t* clipped = to + static_cast<ptrdiff_t>(first) * to_step;
+const uint8_t* LinePair::TakeRow(const uint8_t* row, int32_t row_step, const Source& source, uint8_t* room,
+                                 int32_t room_step, uint8_t blank) const {
+  if (source.direct && row_step == room_step) {
+    // As seen from column 0 of the page, which may lie before the row: only the clipped columns are read.
+    const auto distance = static_cast<uintptr_t>(static_cast<intptr_t>(source.x_offset) * row_step);
+    return reinterpret_cast<const uint8_t*>(reinterpret_cast<uintptr_t>(row) - distance);
+  }
+  const int32_t first = format_.Scaled(source.clip.first), end = format_.Scaled(source.clip.end);
+  const int32_t width = format_.Scaled(format_.width), from = source.clip.first - source.x_offset;
+  FillSamples(room, room_step, 0, first, blank);
+  uint8_t* to = room + static_cast<ptrdiff_t>(first) * room_step;
   if (columns_.empty()) {
-    CopySamples(row.data + static_cast<ptrdiff_t>(from) * row.step, row.step, clipped, to_step, end - first);
+    row += static_cast<ptrdiff_t>(from) * row_step;
+    for (int32_t i = first; i < end; ++i, row += row_step, to += room_step) *to = *row;
   } else {
     const int32_t* column = &columns_[static_cast<size_t>(format_.Scaled(from))];
-    for (int32_t i = 0; i < end - first; ++i)
-      clipped[static_cast<ptrdiff_t>(i) * to_step] = row.data[static_cast<ptrdiff_t>(column[i]) * row.step];
+    for (int32_t i = first; i < end; ++i, ++column, to += room_step)
+      *to = row[static_cast<ptrdiff_t>(*column) * row_step];
   }
-  FillSamples(to, to_step, end, format_.Scaled(format_.width), blank);
+  FillSamples(room, room_step, end, width, blank);
   // The engine halves whole pairs of columns: the last one of an odd line counts twice.
-  const int32_t last = format_.Scaled(format_.width) - 1;
-  FillSamples(to, to_step, last + 1, format_.line_width(), to[static_cast<ptrdiff_t>(last) * to_step]);
+  FillSamples(room, room_step, width, format_.line_width(),
+              room[static_cast<ptrdiff_t>(width - 1) * room_step]);
+  return room;
 }
 
 Span LinePair::Converted() const {

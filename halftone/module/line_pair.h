@@ -24,10 +24,12 @@ struct LineFormat {
   int32_t ratio = 100;             // percent, scaled to image columns; the engine may expand them further
   bool half = false;               // the engine makes one dot of two columns
   int32_t pixel_step = 1;          // bytes from pixel to pixel
+  int32_t intent_step = 1;         // the same in the plane of object types
   int32_t channel_count = 0;       // that the engine reads
   std::vector<int32_t> positions;  // by channel of the image: its position for the engine, -1: not read
   uint8_t blank = 0;               // paper
 
+  bool interleaved() const { return pixel_step >= channel_count; }  // the channels share their pixels
   int32_t Scaled(int32_t column) const { return static_cast<int32_t>(int64_t{column} * ratio / 100); }
   int32_t line_width() const { return half ? (width + 1) / 2 * 2 : Scaled(width); }
 };
@@ -58,13 +60,16 @@ class LinePair {
   }
 
  private:
-  struct Row {
-    const uint8_t* data;
-    int32_t step;  // bytes from pixel to pixel
+  // How a band's rows are read: the columns to take, the page column where rows begin, and whether the engine
+  // may read the host's memory.
+  struct Source {
+    Span clip;
     int32_t x_offset;
+    bool direct;
   };
-  void ReadLine(const HTIF_DO_PARAM& band, int64_t row, Span clip, bool direct);
-  void CopyRow(const Row& row, Span clip, uint8_t blank, uint8_t* to, int32_t to_step) const;
+  void TakeLine(const HTIF_DO_PARAM& band, int64_t row, const Source& source);
+  const uint8_t* TakeRow(const uint8_t* row, int32_t row_step, const Source& source, uint8_t* room,
+                         int32_t room_step, uint8_t blank) const;
   Span Converted() const;
 
   LineFormat format_;

@@ -1,6 +1,7 @@
 // Whole pages through the exported functions: what is printed, however the host cuts and stores its lines.
 #include <gtest/gtest.h>
 
+#include "common/platform.h"
 #include "halftone/module/test_host.h"
 
 namespace qxhr {
@@ -178,16 +179,51 @@ TEST(HalftoneModule, ObjectTypesChooseFixedInks) {
   EXPECT_EQ(page.Count(3), 24);
 }
 
+TEST(HalftoneModule, InkPlanesPrintAsTheyAre) {
+  TestHost host(16, 16);
+  host.UseInkPlanes();
+  host.image.bytes_for_next_pixel = 1;
+  std::vector<uint8_t> planes;
+  for (const uint8_t amount : {129, 255, 0, 61}) planes.insert(planes.end(), 256, amount);
+  host.null_channel = 1;
+  const InkPage& page = host.Print(planes, {5, 16});
+  EXPECT_EQ(page.Count(0), 130);
+  EXPECT_EQ(page.Count(1), 0);  // the host gave no plane
+  EXPECT_EQ(page.Count(3), 62);
+}
+
+TEST(HalftoneModule, ThreadsWithObjectsOfTheirOwnMakeOnePage) {
+  constexpr int32_t kThreads = 8, kShare = 8;
+  const auto pixels = Noise(100, kThreads * kShare, 3);
+  TestHost whole(100, kThreads * kShare);
+  const InkPage& expected = whole.Print(pixels, {kThreads * kShare});
+  std::vector<std::unique_ptr<TestHost>> hosts;
+  for (int32_t t = 0; t < kThreads; ++t) {
+    hosts.push_back(std::make_unique<TestHost>(100, kThreads * kShare));
+    hosts[t]->OpenPage(100);
+  }
+  EXPECT_EQ(Workers().Run(kThreads,
+                          [&](int t) -> Result {
+                            TestHost& host = *hosts[t];
+                            HTIF_DO_PARAM band = host.Band(pixels, t * kShare, (t + 1) * kShare);
+                            host.first_line = t * kShare;
+                            while (host.Halftone(band) > 0) {
+                            }
+                            return host.result;
+                          }),
+            0u);
+  for (int32_t t = 0; t < kThreads; ++t)
+    for (size_t ink = 0; ink < 4; ++ink) {
+      const auto first = expected.inks[ink].begin() + t * kShare * 100;
+      EXPECT_TRUE(std::equal(first, first + kShare * 100, hosts[t]->page.inks[ink].begin())) << t;
+    }
+}
+
 TEST(HalftoneModule, InkAmountsComeInTheOrderOfThePlanes) {
   const auto pixels = Flat(6, 3, {0, 129, 0, 61});
-  for (const int32_t type : {QXHR_DATA_CMYK, QXHR_DATA_INKS}) {
+  for (const auto use : {&TestHost::UseCmyk, &TestHost::UseInkPlanes}) {
     TestHost host(6, 3);
-    host.UseCmyk();
-    host.image.data_type = type;
-    if (type == QXHR_DATA_INKS) {
-      host.channels = {200, 201, 202, 203};
-      host.Set(kParamInputTypeInks, 104);
-    }
+    (host.*use)();
     host.inks = {203, 201};  // the conversion makes two of the inks
     host.conversion.p_out_ink_code = host.inks.data();
     host.conversion.out_ink_num = 2;

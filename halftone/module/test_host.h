@@ -2,13 +2,13 @@
 // and the way of its bands through the exported functions.
 #pragma once
 
-#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -17,6 +17,11 @@
 #include "qxhr/htif.h"
 
 namespace qxhr {
+
+// For what no test expects to fail.
+inline void Must(bool condition) {
+  if (!condition) throw std::runtime_error("the module's host failed");
+}
 
 // Dot codes (or ink amounts) by ink, line and column.
 struct InkPage {
@@ -122,6 +127,12 @@ class TestHost {
     image.data_ch_num = image.bytes_for_next_pixel = 4;
     conversion.color_reproduction = 2;
   }
+  void UseInkPlanes() {
+    UseCmyk();
+    channels = inks;
+    image.data_type = QXHR_DATA_INKS;
+    Set(kParamInputTypeInks, 104);
+  }
 
   uint32_t Initialize() { return HTIF_Initialize(&handle, &init); }
   uint32_t StartPage() {
@@ -156,14 +167,14 @@ class TestHost {
   int32_t Take(uint32_t (*function)(void*, HTIF_DO_PARAM*, HTIF_DO_OUTPUT*), HTIF_DO_PARAM* band) {
     uint32_t size = 0;
     const bool amounts = init.ht_mode != kHtModeHalftone;
-    EXPECT_EQ((amounts ? HTIF_GetInkBufferSize : HTIF_GetOutputBufferSize)(handle, &size, 2, 0), 0u);
+    Must((amounts ? HTIF_GetInkBufferSize : HTIF_GetOutputBufferSize)(handle, &size, 2, 0) == 0);
     std::vector<uint8_t> rows(size);
     HTIF_DO_OUTPUT output{};
     output.outputData = rows.data();
     result = function ? function(handle, band, &output) : HTIF_RemaindNormal(handle, &output);
     if (result) return -1;
     if (output.outputLineNum == 0) return 0;
-    EXPECT_EQ(output.vPos, page.lines());
+    Must(output.vPos == first_line + page.lines());
     const int32_t bits =
         amounts ? 8 : *reinterpret_cast<const int32_t*>(Value(kParamHalftoneBitsPerColor).data());
     const int32_t row_bytes = output.outputLineSize / output.inkNum;
@@ -183,8 +194,8 @@ class TestHost {
 
   void OpenPage(int32_t output_width) {
     page = {output_width, std::vector<std::vector<uint8_t>>(inks.size())};
-    EXPECT_EQ(StartPage(), 0u);
-    EXPECT_EQ(HTIF_SetVPosition(handle, 0), 0u);
+    Must(StartPage() == 0);
+    Must(HTIF_SetVPosition(handle, 0) == 0);
   }
   // The whole image in bands that end at these lines.
   const InkPage& Print(const std::vector<uint8_t>& pixels, const std::vector<int32_t>& ends) {
@@ -195,11 +206,11 @@ class TestHost {
       HTIF_DO_PARAM band = Band(own, top, bottom);
       while (Halftone(band) > 0) {
       }
-      EXPECT_EQ(result, 0u);
+      Must(result == 0);
       top = bottom;
     }
     Flush();
-    EXPECT_EQ(HTIF_EndPage(handle), 0u);
+    Must(HTIF_EndPage(handle) == 0);
     return page;
   }
 
@@ -214,6 +225,7 @@ class TestHost {
 
   uint32_t result = 0;         // of the last call
   InkPage page;                // what came out so far
+  int32_t first_line = 0;      // of `page`
   std::vector<int32_t> codes;  // of its inks
 
  private:

@@ -45,7 +45,8 @@ struct EdPlaneSet::Impl {
     for (size_t i = 0; i < rows.size(); ++i) {
       const Plane& plane = planes[first + i];
       if (!plane.tables.kernel) continue;
-      if (!plane.is_fast || !HasAllRows(rows[i], lines.lines) || (other && other->ratio != plane.lanes.ratio))
+      if (!plane.is_fast || !HasAllRows(rows[i], lines.lines) ||
+          (other && (other->ratio != plane.lanes.ratio || other->bits != plane.lanes.bits)))
         return false;
       call.planes[i] = other = &plane.lanes;
       call.rows[i] = rows[i];
