@@ -6,8 +6,7 @@
 
 #include <algorithm>
 #include <system_error>
-#include <thread>
-#include <vector>
+#include <utility>
 
 #include "common/guard.h"
 
@@ -26,25 +25,56 @@ void SharedLibrary::Close() {
 
 void* SharedLibrary::Find(const char* name) const { return handle_ ? dlsym(handle_, name) : nullptr; }
 
+Workers::~Workers() {
+  for (const auto& thread : threads_) {
+    thread->state = kQuit;
+    thread->state.notify_one();
+    thread->thread.join();
+  }
+}
+
 Result Workers::Run(int count, const std::function<Result(int)>& work) {
   if (count <= 0) return 0;
-  std::vector<Result> results(static_cast<size_t>(count), 0);
-  const auto run = [&](int i) { results[static_cast<size_t>(i)] = CatchAll([&] { return work(i); }); };
+  const size_t others = static_cast<size_t>(count) - 1;
+  StartThreads(others);
+  results_.assign(others + 1, QXHR_ERR_INTERNAL);
+  work_ = &work;
 
-  std::vector<std::thread> threads;
-  threads.reserve(static_cast<size_t>(count) - 1);
-  for (int i = 1; i < count; ++i) {
-    try {
-      threads.emplace_back(run, i);
-    } catch (const std::system_error&) {
-      results[static_cast<size_t>(i)] = QXHR_ERR_INTERNAL;
-    }
+  const size_t used = std::min(others, threads_.size());
+  for (size_t i = 0; i < used; ++i) {
+    threads_[i]->state = kWork;
+    threads_[i]->state.notify_one();
   }
-  run(0);
-  for (std::thread& thread : threads) thread.join();
+  RunOne(0);
+  for (size_t i = 0; i < used; ++i) threads_[i]->state.wait(kWork);
 
-  const auto failed = std::find_if(results.begin(), results.end(), [](Result r) { return r != 0; });
-  return failed == results.end() ? 0 : *failed;
+  const auto failed = std::find_if(results_.begin(), results_.end(), [](Result r) { return r != 0; });
+  return failed == results_.end() ? 0 : *failed;
+}
+
+void Workers::StartThreads(size_t count) {
+  try {
+    while (threads_.size() < count) {
+      auto started = std::make_unique<Thread>();
+      Thread& self = *started;
+      threads_.reserve(threads_.size() + 1);
+      self.thread = std::thread([this, &self, index = threads_.size() + 1] { Serve(self, index); });
+      threads_.push_back(std::move(started));
+    }
+  } catch (const std::system_error&) {  // Run tells which work was not done
+  }
+}
+
+void Workers::Serve(Thread& self, size_t index) {
+  for (self.state.wait(kIdle); self.state != kQuit; self.state.wait(kIdle)) {
+    RunOne(index);
+    self.state = kIdle;
+    self.state.notify_one();
+  }
+}
+
+void Workers::RunOne(size_t index) {
+  results_[index] = CatchAll([&] { return (*work_)(static_cast<int>(index)); });
 }
 
 std::string NativePath(std::string_view path) {

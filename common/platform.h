@@ -2,10 +2,14 @@
 // running a group of threads, paths, and whether a shared folder can be trusted.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <thread>
+#include <vector>
 
 #include "common/result.h"
 
@@ -36,12 +40,32 @@ class SharedLibrary {
 };
 
 // Runs work(0) to work(count - 1) at the same time and waits for all of them; index 0 runs on the caller's
-// thread. Belongs to whoever runs the work.
+// thread. Belongs to whoever runs the work: its threads start when a run first needs them and stay until it
+// is destroyed, which must happen before a library is unloaded that the work called.
 class Workers {
  public:
+  Workers() = default;
+  ~Workers();
+  Workers(const Workers&) = delete;
+  Workers& operator=(const Workers&) = delete;
+
   // The first non-zero result in index order. An exception inside counts as its code, a thread that cannot
   // start as QXHR_ERR_INTERNAL.
   Result Run(int count, const std::function<Result(int)>& work);
+
+ private:
+  enum State : int { kIdle, kWork, kQuit };
+  struct Thread {
+    std::atomic<int> state{kIdle};
+    std::thread thread;
+  };
+  void StartThreads(size_t count);
+  void Serve(Thread& self, size_t index);
+  void RunOne(size_t index);
+
+  std::vector<std::unique_ptr<Thread>> threads_;  // thread i - 1 runs index i
+  const std::function<Result(int)>* work_ = nullptr;
+  std::vector<Result> results_;
 };
 
 // '/' and '\' both separate on input, '/' is written.

@@ -23,6 +23,12 @@ TEST(Workers, RunAllAndAnswerTheFirstFailureInIndexOrder) {
                           return i == 3 ? 7 : 0;
                         }),
             Result{QXHR_ERR_MEMORY});
+  for (int round = 0; round < 2000; ++round) {  // one after the other, with more and fewer threads
+    runs = 0;
+    const int count = 1 + round % 5;
+    ASSERT_EQ(workers.Run(count, [&](int) { return ++runs, 0u; }), 0u);
+    ASSERT_EQ(runs, count);
+  }
 }
 
 TEST(Paths, BothSeparatorsWork) {

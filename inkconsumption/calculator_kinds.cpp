@@ -59,6 +59,7 @@ int32_t C1Calculator_DTF::GetPassCount() const {
   return IsPassHeight(height) ? ToInt<int32_t>(std::ceil(length / height) + passes_of_line - 1) : 0;
 }
 
+// Without a usable table the one of whole passes counts; the log tells what was wrong.
 double C1Calculator_DTF::GetPassesOfLine() const {
   try {
     return model_.GetUnitValue<double>(VLIDS32_TB_UNIT_PASSES);
@@ -126,22 +127,17 @@ int32_t C1Calculator_DTG::GetScanDivisor() const {
   return ToInt<int32_t>(way_between / way_of_scan + 1);
 }
 
-template <class Kind>
-std::unique_ptr<Calculator> Make(const ParamDict& dictionary) {
-  return std::make_unique<Kind>(dictionary);
-}
-
 }  // namespace
 
 std::unique_ptr<Calculator> CreateCalculator(const ParamDict& dictionary) {
   const int32_t type = ModelValues(dictionary).ValueOr<int32_t>(VLIDS32_VL_CALCULATOR_TYPE, 0);
   switch (type) {
     case 0:
-      return Make<C1Calculator_DTF>(dictionary);
+      return std::make_unique<C1Calculator_DTF>(dictionary);
     case 1:
-      return Make<C1Calculator_LFP>(dictionary);
+      return std::make_unique<C1Calculator_LFP>(dictionary);
     case 2:
-      return Make<C1Calculator_DTG>(dictionary);
+      return std::make_unique<C1Calculator_DTG>(dictionary);
     default:
       throw InvalidResource("{0} is not support calculator type.", type);
   }

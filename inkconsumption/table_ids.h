@@ -8,17 +8,16 @@
 #include <cstdint>
 
 enum : uint32_t {
-  VLIDS32_TB_CHANNEL_CODES = 0x2010002,  // ink code of each channel; required
-  VLIDS32_TB_CHANNEL_FACTOR_DEFAULT =
-      0x2010003,                           // factor of every channel without VLIDS32_TB_CHANNEL_FACTORS
-  VLIDS32_TB_DOT_CODES = 0x2010004,        // DSM << 8 | dot size; bit 15: no special-mode factor
-  VLIDS32_TB_DSM_VALUES = 0x2010005,       // accepted droplet-size modes; required
-  VLIDS32_TB_FIXED_DOT_CODES = 0x2010007,  // dot codes of the four tables of fixed dots; required
-  VLIDS32_TB_SCAN_DOTS = 0x2010008,        // [fixed dot codes][channels], in every scan event
-  VLIDS32_TB_FIXED_DOTS_A = 0x2010009,     // [fixed dot codes][channels], in every job (DTG: every page)
-  VLIDS32_TB_FIXED_DOTS_B = 0x201000a,     // [fixed dot codes][channels], in every job
-  VLIDS32_TB_FIXED_DOTS_C = 0x201000b,     // [fixed dot codes][channels], in every job
-  VLIDS32_TB_FIXED_TIMES_A = 0x201000c,    // how many times the dots of A are printed
+  VLIDS32_TB_CHANNEL_CODES = 0x2010002,           // ink code of each channel; required
+  VLIDS32_TB_CHANNEL_FACTOR_DEFAULT = 0x2010003,  // one for all, in place of VLIDS32_TB_CHANNEL_FACTORS
+  VLIDS32_TB_DOT_CODES = 0x2010004,               // DSM << 8 | dot size; bit 15: no special-mode factor
+  VLIDS32_TB_DSM_VALUES = 0x2010005,              // accepted droplet-size modes; required
+  VLIDS32_TB_FIXED_DOT_CODES = 0x2010007,         // dot codes of the four tables of fixed dots; required
+  VLIDS32_TB_SCAN_DOTS = 0x2010008,               // [fixed dot codes][channels], in every scan event
+  VLIDS32_TB_FIXED_DOTS_A = 0x2010009,   // [fixed dot codes][channels], in every job (DTG: every page)
+  VLIDS32_TB_FIXED_DOTS_B = 0x201000a,   // [fixed dot codes][channels], in every job
+  VLIDS32_TB_FIXED_DOTS_C = 0x201000b,   // [fixed dot codes][channels], in every job
+  VLIDS32_TB_FIXED_TIMES_A = 0x201000c,  // how many times the dots of A are printed
   VLIDS32_TB_FIXED_TIMES_B = 0x201000d,
   VLIDS32_TB_FIXED_TIMES_C = 0x201000e,
   VLIDS32_TB_PRINT_UNITS = 0x201000f,      // print unit numbers

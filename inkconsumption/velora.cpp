@@ -38,6 +38,8 @@ Velora::Velora(const char* resource_path) : resource_path_(resource_path) {
   calculator_ = CreateCalculator(dictionary_);
 }
 
+Velora::~Velora() = default;
+
 bool Velora::Enter(Operation operation) {
   const State next = NextState(operation, state_);
   if (next == State::kNo) return false;
@@ -59,7 +61,7 @@ void Velora::SetValue(uint32_t id, const void* data, int32_t count) {
   WithElementType(id, [&](auto element) {
     if (data && count < 0) throw std::length_error("negative count");
     std::vector<decltype(element)> list(data ? static_cast<size_t>(count) : 0);
-    if (!list.empty()) std::memcpy(list.data(), data, list.size() * sizeof(element));
+    if (data && count > 0) std::memcpy(list.data(), data, list.size() * sizeof(element));
     dictionary_.Set(id, std::move(list));
   });
 }

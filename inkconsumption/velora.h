@@ -15,6 +15,7 @@ namespace velora {
 class Velora {
  public:
   explicit Velora(const char* resource_path);
+  ~Velora();
   Velora(const Velora&) = delete;
   Velora& operator=(const Velora&) = delete;
 

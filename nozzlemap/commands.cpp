@@ -99,7 +99,7 @@ void NmCommandWriter::Send(std::span<const uint8_t> bytes, int error, uint8_t fl
           error);
 }
 
-void NmCommandWriter::StartPage(int32_t position, bool start) {
+void NmCommandWriter::StartPage(int64_t position, bool start) {
   // How many base units a dot has; a printer's resolutions divide them.
   Send(Bytes{0x1B, '(', 'D', 4, 0}
            .Add16(info_.base_unit)
@@ -120,17 +120,17 @@ void NmCommandWriter::StartPage(int32_t position, bool start) {
   if (start) SetStartPosition(position);
 }
 
-void NmCommandWriter::SetStartPosition(int32_t position) {
+void NmCommandWriter::SetStartPosition(int64_t position) {
   MoveVertical(position, false);
   if (!keeps_records()) Send(Bytes{0x1B, '(', 'd', 1, 0, 0}, 40612, 1);
 }
 
-void NmCommandWriter::SendMove(int32_t distance, int error) {
+void NmCommandWriter::SendMove(int64_t distance, int error) {
   if (!(suppress & 1)) Send(Bytes{0x1B, '(', 'v', 4, 0}.Add32(distance), error, 0);
 }
 
-void NmCommandWriter::MoveVertical(int32_t target, bool) {
-  const int32_t distance = pending_move ? pending_move : target - vertical_position;
+void NmCommandWriter::MoveVertical(int64_t target, bool) {
+  const int64_t distance = pending_move ? pending_move : target - vertical_position;
   pending_move = 0;
   if (distance == 0) return;
   SendMove(distance, 40605);

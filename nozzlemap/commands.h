@@ -43,12 +43,12 @@ class NmCommandWriter {
 
   int32_t suppress = 0;  // NmWriterFlags::suppress
   bool keep_blank_lines = false;
-  int32_t vertical_position = 0;  // where the paper stands, in raster lines
-  int32_t pending_move = 0;       // when not 0, what the next paper move sends instead of the difference
+  int64_t vertical_position = 0;  // where the paper stands, in raster lines
+  int64_t pending_move = 0;       // when not 0, what the next paper move sends instead of the difference
 
-  virtual void StartPage(int32_t position, bool start);
-  void SetStartPosition(int32_t position);
-  virtual void MoveVertical(int32_t target, bool last);
+  virtual void StartPage(int64_t position, bool start);
+  void SetStartPosition(int64_t position);
+  virtual void MoveVertical(int64_t target, bool last);
   virtual void AdvancePass(bool last);  // a pass without dots
   virtual void MoveHorizontal(int32_t x);
   virtual void EndPass();
@@ -73,7 +73,7 @@ class NmCommandWriter {
 
  private:
   uint8_t MapColour(uint8_t colour, int& bits) const;
-  void SendMove(int32_t distance, int error);
+  void SendMove(int64_t distance, int error);
 
   int line_error_ = 40608;  // of the lines that follow the last raster header
 };

@@ -241,8 +241,8 @@ Result CNmifContext::WriteGeometry(const NMIF_INIT_PARAM& init) {
     const int64_t head_top = y * top / page_y, head_bottom = y * bottom / page_y;
     const int64_t head_height = DivideUp(height * y, page_y);
     Write(kParamCommandPageLength, std::max<int64_t>(head_height - head_bottom - head_top, params_.length));
-    Write(kParamCommandTop, int32_t(double(y) * kBorder) - head.offarea_top32);
-    Write(kParamCommandBottom, head.offarea_bottom32 + head.net_length + head_bottom);
+    Write(kParamCommandTop, int64_t(double(y) * kBorder) - head.offarea_top32);
+    Write(kParamCommandBottom, int64_t{head.offarea_bottom32} + head.net_length + head_bottom);
     Write(kParamCommandPaperWidth, DivideUp(width * x, page_x));
     Write(kParamCommandPaperHeight, head_height);
   } else {

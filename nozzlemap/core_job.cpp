@@ -105,7 +105,7 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
   const bool blank_rows_too = records() && writer_->keep_blank_lines;
   buffer_->StartPage(blank_rows_too);
   output_->StartPage(std::move(rows), blank_rows_too);
-  writer_->vertical_position = int32_t(logic_.TopOffset());
+  writer_->vertical_position = logic_.TopOffset();
   writer_->pending_move = 0;
   feed_origin_ = logic_.TopOffset();
   feed_count_ = 0;
@@ -113,10 +113,10 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
 
   start_position_due_ = resource_.has(kNmUnitStartPosition) && !(setup_.flags & kMovesByJob);
   const bool at_once = start_position_due_ && setup_.flags & kStartAtOnce;
-  writer_->StartPage(int32_t(scan_position_), at_once);
+  writer_->StartPage(scan_position_, at_once);
   start_position_due_ &= !at_once;
   if (setup_.flags & kMovesByJob) {
-    writer_->vertical_position = int32_t(scan_position_);
+    writer_->vertical_position = scan_position_;
     writer_->pending_move = 0;
   }
 }
@@ -219,7 +219,7 @@ void NmCoreJob::AddLine(const uint8_t* data, const NM_RASTERDATA& band) {
   }
   const bool has_data = buffer_->AddLine(window_lines_++, planes_, band.row_bytes);
   if (start_position_due_ && has_data) {
-    writer_->SetStartPosition(int32_t(scan_position_));
+    writer_->SetStartPosition(scan_position_);
     start_position_due_ = false;
   }
   RunScans();
@@ -261,7 +261,7 @@ void NmCoreJob::RunScans() {
       if (last)
         writer_->AdvancePass(true);
       else
-        writer_->MoveVertical(int32_t(logic_.position()), false);
+        writer_->MoveVertical(logic_.position(), false);
     }
     AccumulateFeed();
     output_->NextScan();
@@ -274,8 +274,8 @@ void NmCoreJob::AccumulateFeed() {
   const int64_t resolution = resource_.resolution_y, position = logic_.position();
   const int64_t units =
       (position - feed_origin_) * resource_.feed_unit + (feed_count_ == 0 ? resolution - 1 : 0);
-  writer_->pending_move += int32_t(
-      units / resolution + resource_.feed_values[feed_count_ % int64_t(resource_.feed_values.size())]);
+  writer_->pending_move +=
+      units / resolution + resource_.feed_values[feed_count_ % int64_t(resource_.feed_values.size())];
   feed_origin_ = position;
   ++feed_count_;
 }

@@ -53,7 +53,7 @@ class NmCoreJob : public NmJob {
   bool host_margins() const { return resource_.top_margin <= 0 && resource_.bottom_margin <= 0; }
   int32_t top_margin() const { return host_margins() ? margins_.top : resource_.top_margin; }
   int32_t bottom_margin() const { return host_margins() ? margins_.bottom : resource_.bottom_margin; }
-  int32_t PageLines(int32_t length) const { return length - top_margin() - bottom_margin(); }
+  int64_t PageLines(int64_t length) const { return length - top_margin() - bottom_margin(); }
   bool endless() const { return setup_.paper_source == 3; }
   bool records() const { return setup_.flags & kNmRecords; }
 

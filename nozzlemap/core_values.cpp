@@ -20,7 +20,7 @@ NmGeometry NmCoreJob::Geometry() const {
   g.command_resolution_y = int16_t(resource_.commands.resolution_y);
   g.slices = int16_t(resource_.slices);
   g.head_lines = head_lines();
-  g.net_length = setup_.length - resource_.bottom_margin - resource_.top_margin;
+  g.net_length = int32_t(int64_t{setup_.length} - resource_.bottom_margin - resource_.top_margin);
   g.offarea_top = int16_t(offarea_top_);
   g.offarea_bottom = int16_t(offarea_bottom_);
   g.offarea_top32 = offarea_top_;

@@ -30,20 +30,21 @@ void NmRecordWriter::SendRecord(NmHostRecordKind kind, const void* data, int err
   Send({reinterpret_cast<const uint8_t*>(&record), sizeof(record)}, error, 0);
 }
 
-void NmRecordWriter::StartPage(int32_t position, bool start) {
+void NmRecordWriter::StartPage(int64_t position, bool start) {
   if (start) SetStartPosition(position);
 }
 
-void NmRecordWriter::Move(int32_t distance, bool last, int error) {
-  SendRecord(kNmMoveRecord, &distance, error);
+void NmRecordWriter::Move(int64_t distance, bool last, int error) {
+  const int32_t lines = int32_t(distance);
+  SendRecord(kNmMoveRecord, &lines, error);
   if (++moves_ != host_.slot_count && !last) return;
   moves_ = 0;
   const uint8_t is_last = last;
   SendRecord(kNmBandRecord, &is_last, error);
 }
 
-void NmRecordWriter::MoveVertical(int32_t target, bool last) {
-  const int32_t distance = pending_move ? pending_move : target - vertical_position;
+void NmRecordWriter::MoveVertical(int64_t target, bool last) {
+  const int64_t distance = pending_move ? pending_move : target - vertical_position;
   pending_move = 0;
   if (distance == 0) return;
   Move(distance, last, 40605);

@@ -45,8 +45,8 @@ class NmRecordWriter : public NmCommandWriter {
   void BindBuffers(const NmHostBuffers& buffers);
 
   bool keeps_records() const override { return true; }
-  void StartPage(int32_t position, bool start) override;
-  void MoveVertical(int32_t target, bool last) override;
+  void StartPage(int64_t position, bool start) override;
+  void MoveVertical(int64_t target, bool last) override;
   void AdvancePass(bool last) override;
   void MoveHorizontal(int32_t x) override { pass_.position = x; }
   void EndPass() override;
@@ -57,7 +57,7 @@ class NmRecordWriter : public NmCommandWriter {
 
  private:
   void SendRecord(NmHostRecordKind kind, const void* data, int error);
-  void Move(int32_t distance, bool last, int error);
+  void Move(int64_t distance, bool last, int error);
 
   Grid grid_;
   NmHostBuffers host_{};

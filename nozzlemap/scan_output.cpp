@@ -39,7 +39,7 @@ void NmScanOutput::WriteScan() {
     for (int group = 0; group < resource_.groups(); ++group) {
       Block block{row, group, 0, 0, 0};
       if (!CollectNozzles(row, group, block)) continue;
-      if (!moved) writer_.MoveVertical(int32_t(logic_.position()), false);
+      if (!moved) writer_.MoveVertical(logic_.position(), false);
       moved = true;
       WriteBlock(block);
     }
@@ -126,7 +126,7 @@ void NmScanOutput::WriteSubRow(const Block& block, int sub_row, uint8_t colour, 
     const std::span<const uint8_t> row = Row(block, nozzle, sub_row);
     if (!compress) {
       writer_.SendLine(row, line, !nozzle.data);
-    } else if (row.data() != masked_.data() && code_ends_.size() > size_t(n) + 1) {
+    } else if (row.data() != masked_.data()) {
       writer_.SendCode(std::span(code_).subspan(code_ends_[n], code_ends_[n + 1] - code_ends_[n]));
     } else {
       masked_code_.clear();

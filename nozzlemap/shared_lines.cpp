@@ -100,6 +100,7 @@ void NmScanMarks::MarkBodySide(const NmPlannedRule& rule, int kind) {
   NmScan scan(*body);
   scan.MoveBeyond(rule.start - 1);
   const int64_t first = scan.number, until = std::min(rule.end, head_position + span());
+  scan.MoveBeyond(head_position - span() - plan_->mode->pitch);
   for (; scan.position <= until; scan.Next()) {
     const int64_t own = scan.number - first;
     if (rule.ValueA(own) != value || !IsAligned(scan.position) ||

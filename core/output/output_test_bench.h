@@ -55,7 +55,6 @@ class OutputTestBench {
     open_result = output_->Initialize(function, this);
     return *output_;
   }
-  void Close() { output_.reset(); }
 
   Result StartPage(int32_t banner_mode = 0) { return output_->StartPage(page, inks, planes, banner_mode); }
 
@@ -140,14 +139,12 @@ class OutputTestBench {
   static int32_t Take(void* bench, const uint8_t* data, uint32_t length) {
     return static_cast<OutputTestBench*>(bench)->Note(data, length, 0);
   }
-  static int32_t TakeBand(void* bench, uint8_t** planes, int32_t ink_num, const int32_t*,
-                          const QxhrRect* rect, int32_t, int32_t line_bytes, int32_t layer) {
-    std::string firsts;
-    for (int32_t i = 0; i < ink_num; ++i) firsts.push_back(static_cast<char>(planes[i][0]));
-    (void)rect;
-    (void)line_bytes;
-    return static_cast<OutputTestBench*>(bench)->Note(reinterpret_cast<const uint8_t*>(firsts.data()),
-                                                      static_cast<uint32_t>(firsts.size()), layer);
+  static int32_t TakeBand(void* bench, uint8_t** planes, int32_t ink_num, const int32_t*, const QxhrRect*,
+                          int32_t, int32_t, int32_t layer) {
+    std::vector<uint8_t> first_bytes;
+    for (int32_t i = 0; i < ink_num; ++i) first_bytes.push_back(planes[i][0]);
+    return static_cast<OutputTestBench*>(bench)->Note(first_bytes.data(), static_cast<uint32_t>(ink_num),
+                                                      layer);
   }
 
   InstanceFolder folder_;

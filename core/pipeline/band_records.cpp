@@ -1,6 +1,8 @@
 #include "core/pipeline/band_records.h"
 
 #include <algorithm>
+#include <span>
+#include <string>
 
 #include "common/file_io.h"
 #include "core/output/failure.h"
@@ -202,7 +204,7 @@ Result BandRecords::CheckAreas(const HSCtrl& page, ApiTrace& trace) const {
 }
 
 void BandRecords::PlaceClips() {
-  for (AREA_INFO& area : area_list()) {
+  for (AREA_INFO& area : areas) {
     const QxhrRect& band = area.band_rect;
     QxhrRect& clip = area.clip_rect;
     clip = IsUnclipped(area) ? band
@@ -213,7 +215,7 @@ void BandRecords::PlaceClips() {
 
 void BandRecords::CutAbove(int32_t line) {
   const int32_t lines = line - areas[0].clip_rect.top;
-  for (AREA_INFO& area : area_list()) area.clip_rect.top += std::max(lines, 0);
+  for (AREA_INFO& area : areas) area.clip_rect.top += std::max(lines, 0);
 }
 
 }  // namespace qxhr

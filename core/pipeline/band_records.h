@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <span>
 
 #include "common/result.h"
 #include "core/api/page_description.h"
@@ -17,8 +16,8 @@ struct BandRecords {
   // Counts, pointers and indexes of the host's records; everything else here follows them.
   static Result Check(const Band& band, const HSCtrl& page, ApiTrace& trace);
 
-  explicit BandRecords(const Band& band, const HSCtrl& page);  // of a band that passed Check
-  BandRecords(const BandRecords&) = delete;                    // the bitmaps point into `planes`
+  BandRecords(const Band& band, const HSCtrl& page);  // of a band that passed Check
+  BandRecords(const BandRecords&) = delete;           // the bitmaps point into `planes`
   BandRecords& operator=(const BandRecords&) = delete;
 
   // Leaves out the pixels that an ink estimate skips. False: none is left.
@@ -30,9 +29,6 @@ struct BandRecords {
   // Takes lines away that went out before.
   void CutAbove(int32_t line);
 
-  std::span<AREA_INFO> area_list() { return {areas.data(), area_count}; }
-  std::span<const AREA_INFO> area_list() const { return {areas.data(), area_count}; }
-  std::span<BANDBMP_INFO2> bitmap_list() { return {bitmaps.data(), bitmap_count}; }
   const AREA_INFO& AreaOf(const BANDBMP_INFO2& bitmap) const {
     return areas[static_cast<size_t>(bitmap.area_info_index)];
   }

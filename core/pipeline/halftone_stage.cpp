@@ -38,10 +38,10 @@ Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images, int32_t ban
   thread_count_ = std::min(store_.IntOr(kParamThreadCount, 1), kMaxThreads);
   if (thread_count_ < 1) return LogFailure(trace_, QXHR_ERR_PARAM, " Thread num <= 0\n");
 
-  // Only the simple nozzle mapping does without a list of the inks that leave halftoning.
-  const bool simple_output = page.spool_type == QXHR_SPOOL_COMMANDS || page.spool_type == QXHR_SPOOL_STAGED;
+  // Without a list of the inks that leave halftoning, the printer's inks serve for its own commands alone.
+  const bool is_printed = page.spool_type == QXHR_SPOOL_COMMANDS || page.spool_type == QXHR_SPOOL_STAGED;
   if (store_.InkCodes(kParamHalftoneOutInksetAll).empty() &&
-      !(simple_output && store_.IntOr(kParamNozzleMapEngine, 0) != 0))
+      !(is_printed && store_.IntOr(kParamNozzleMapEngine, 0) != 0))
     return LogFailure(trace_, QXHR_ERR_INTERNAL,
                       "PrintModeIndex resource file(QXIDS32_H_OUT_INKSET_ALL) is wrong. \n");
   return 0;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <span>
 
+#include "common/platform.h"
 #include "common/result.h"
 #include "core/pipeline/band_buffer.h"
 #include "core/pipeline/band_records.h"
@@ -45,6 +46,7 @@ class HalftoneStage {
   std::span<const int32_t> inks() const { return page_->ht_out_inks.list(); }  // one plane each in rows()
   std::span<const uint8_t> plane_indices() const { return plane_indices_; }    // the module's numbers of them
   int32_t thread_count() const { return thread_count_; }                       // of this page
+  Workers& workers() { return workers_; }
 
  protected:
   // Takes over what a page's start brings, and checks it.
@@ -58,7 +60,8 @@ class HalftoneStage {
 
   CPRTInfoSet& store_;
   ApiTrace& trace_;
-  HalftoneModuleLoader module_;  // declared before all that lives in the module
+  HalftoneModuleLoader module_;  // before all that lives in the module or has run its code
+  Workers workers_;
   HSCtrl* page_ = nullptr;
   PageImages* images_ = nullptr;
   BandBufferList rows_;

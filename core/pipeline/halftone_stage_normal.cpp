@@ -1,10 +1,8 @@
 #include "core/pipeline/halftone_stage_normal.h"
 
 #include <algorithm>
-#include <string>
 #include <utility>
 
-#include "common/file_io.h"
 #include "core/api/param_store.h"
 #include "core/output/failure.h"
 #include "core/pipeline/layer_subtypes.h"
@@ -46,23 +44,31 @@ Result HalftoneStageNormal::InitializeInstances() {
     init.ht_conv_index = static_cast<int32_t>(c);
     init.ht_input_img_is_white = page_->tinted_white[c];
     init.cmm_subtype_proper = subtypes[c];
-    for (int32_t t = 0; t < thread_count_; ++t) {
-      HTIF_INIT_PARAM own = init;
-      if (Result r = module_->Initialize(&conversions_[c].instances[static_cast<size_t>(t)].handle, &own))
+    for (int32_t t = 0; t < thread_count_; ++t)
+      if (Result r = module_->Initialize(&conversions_[c].instances[static_cast<size_t>(t)].handle, &init))
         return r;
-    }
   }
   return 0;
 }
 
-Result HalftoneStageNormal::OpenInstances() {
+// Banner mode prints the pages one below the other, also when their images' resolutions differ.
+void HalftoneStageNormal::PlacePage() {
+  const int32_t resolution = images_->images[0].image_res_y;
   if (banner_mode_ == 0) page_top_ = 0;
+  if (page_top_ > 0 && resolution != page_resolution_)
+    page_top_ =
+        static_cast<int32_t>((int64_t{page_top_} * resolution + page_resolution_ - 1) / page_resolution_);
+  page_resolution_ = resolution;
   page_bottom_ = 0;
+}
+
+Result HalftoneStageNormal::OpenInstances() {
+  PlacePage();
   for (Conversion& conversion : Conversions()) {
     for (Instance& instance : std::span(conversion.instances).first(static_cast<size_t>(thread_count_))) {
       if (Result r = module_->StartPage(instance.handle, nullptr)) return r | kFromHalftone;
       instance.page_open = true;
-      if (banner_mode_ == 0)
+      if (page_top_ == 0)
         if (Result r = module_->SetVPosition(instance.handle, 0)) return r | kFromHalftone;
     }
   }

@@ -6,7 +6,6 @@
 #include <span>
 #include <vector>
 
-#include "common/platform.h"
 #include "core/pipeline/halftone_stage.h"
 #include "core/pipeline/page_dumps.h"
 
@@ -49,6 +48,7 @@ class HalftoneStageNormal : public HalftoneStage {
   }
   void* FirstInstance() const { return conversions_[0].instances[0].handle; }
   Result InitializeInstances();
+  void PlacePage();
   Result OpenInstances();
   Result ReadProcessUnit();
   Result EndInstances();
@@ -73,7 +73,6 @@ class HalftoneStageNormal : public HalftoneStage {
   std::vector<BANDBMP_INFO2> ccc_bitmaps_;        // of the images that choose the conversion pixel by pixel
   std::vector<BANDBMP_INFO2> marked_bitmaps_;
   PageDumps dumps_;
-  Workers workers_;
 
   bool ink_amounts_ = false;  // 8-bit amounts in the image's resolution instead of dots
   int32_t bits_ = 1;          // a dot
@@ -83,6 +82,7 @@ class HalftoneStageNormal : public HalftoneStage {
   // In banner mode the page's first line on the paper, in image lines, and where the page ends so far.
   int32_t page_top_ = 0;
   int32_t page_bottom_ = 0;
+  int32_t page_resolution_ = 0;
 };
 
 }  // namespace qxhr

@@ -81,6 +81,11 @@ TEST(Images16Bit, AreReducedTheSameInEveryCut) {
     EXPECT_EQ(host.rows, whole) << cut[0];
   }
 
+  host.images[0].bytes_for_next_pixel = 6;  // without the plane of object types
+  host.PrintPage({64});
+  for (const auto& [line, row] : host.rows) ASSERT_EQ(row.substr(0, 90), whole.at(line).substr(0, 90));
+  host.images[0].bytes_for_next_pixel = 8;
+
   ASSERT_EQ(host.StartPage(), 0u);  // the noise belongs to the place on the page
   ASSERT_EQ(host.Band({9, 70, 20, 80}), 0u);
   ASSERT_EQ(QXHR_EndPage(host, 1), 0u);

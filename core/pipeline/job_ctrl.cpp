@@ -128,7 +128,8 @@ Result JobCtrl::CloseGap(int32_t top) {
   if (next_line_ > 0)
     if (Result r = Flush()) return r;
   const Result moved = output_->MoveDown(next_line_, top);
-  return moved == QXHR_ERR_INTERNAL ? 0 : From(kFromOutput, moved);  // that: too few lines to move the paper
+  const bool too_few_lines = moved == QXHR_ERR_INTERNAL;  // for the paper to move
+  return too_few_lines ? 0 : From(kFromOutput, moved);
 }
 
 Result JobCtrl::ReduceSamples(BandRecords& band) {
@@ -136,7 +137,7 @@ Result JobCtrl::ReduceSamples(BandRecords& band) {
     if (!images_.is_16_bit[i]) continue;
     if (Result r = reducers_[i].Reduce(images_.images[i], page_->images[i].bytes_for_next_pixel,
                                        band.AreaOf(band.bitmaps[i]).band_rect, next_line_, band.bitmaps[i],
-                                       workers_, stage_->thread_count()))
+                                       stage_->workers(), stage_->thread_count()))
       return r;
   }
   return 0;

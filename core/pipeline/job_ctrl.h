@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <memory>
 
-#include "common/platform.h"
 #include "core/api/page_description.h"
 #include "core/output/output_ctrl.h"
 #include "core/pipeline/band_records.h"
@@ -55,7 +54,6 @@ class JobCtrl : public JobController {
   HSCtrl* page_ = nullptr;
   std::unique_ptr<HalftoneStage> stage_;
   std::unique_ptr<OutputCtrl> output_;
-  Workers workers_;
 
   PageImages images_;
   std::array<SampleReducer, kMaxImages> reducers_;

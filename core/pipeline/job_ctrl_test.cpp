@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -87,13 +88,20 @@ TEST(Page, IsTheSameHoweverItIsCutWithTheRealModule) {
 }
 
 TEST(Page, GoesOnWhereTheLastOneEndedInBannerMode) {
-  TestHost host({.params = {{kParamThreadCount, 4}, {kParamBannerMode, 1}}});
+  TestHost host({.params = {{kParamThreadCount, 4}}});
+  host.PrintPage({65});
+  int32_t banner = 1;
+  host.Must(QXHR_PrvSetValue(host, kParamBannerMode, &banner, 1));
   host.PrintPage({65});
   EXPECT_EQ(host.received, (std::vector<int32_t>{64, 64, 1}));
   TestHost::Rows moved;
   for (const auto& [line, bytes] : host.rows) moved[line + 129] = bytes;
   host.PrintPage({65});
   EXPECT_EQ(host.rows, moved);
+  host.images[0].image_res_x = host.images[0].image_res_y = 360;
+  host.PrintPage({65});
+  EXPECT_EQ(host.rows.begin()->first, 258);
+  EXPECT_EQ(host.rows.size(), 258u);
   ASSERT_EQ(QXHR_EndJob(host), 0u);
   ASSERT_EQ(QXHR_StartJob(host), 0u);
   host.PrintPage({129});
@@ -191,6 +199,31 @@ TEST(Band, IsRefusedBeforeItChangesAnything) {
   EXPECT_EQ(host.rows, whole);
 }
 
+TEST(Band, HasAreasOfOneHeight) {
+  TestHost host;
+  host.images.push_back(host.images[0]);
+  ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
+  constexpr QxhrRect kNoClip = {-1, -1, -1, -1};
+  const struct {
+    AREA_INFO areas[2];
+    const char* text;
+  } kCases[] = {
+      {{{{0, 0, 30, 64}, kNoClip}, {{0, 0, 30, 32}, kNoClip}},
+       "p_area_info[0].band_height(64) != p_area_info[1].band_height(32)\n"},
+      {{{{0, 0, 30, 64}, kNoClip}, {{0, 0, 30, 64}, {0, 0, 30, 9999}}},
+       "p_area_info[1]: band_height(64) < clip_rect.bottom(9999)\n"},
+      {{{{0, 0, 30, 64}, kNoClip}, {{0, 0, 30, 64}, {0, 0, 30, 9}}},
+       "p_area_info[0].clip_height(64) != p_area_info[1].clip_height(9)\n"},
+  };
+  std::vector<uint8_t> pixels(30 * 4 * 64);
+  BANDBMP_INFO bitmaps[] = {{pixels.data(), 120, 0}, {pixels.data(), 120, 1}};
+  for (const auto& c : kCases) {
+    AREA_INFO areas[] = {c.areas[0], c.areas[1]};
+    EXPECT_EQ(QXHR_BandOut(host, 2, areas, 2, bitmaps), uint32_t{QXHR_ERR_PARAM_OUTRANGE});
+    EXPECT_EQ(host.ErrorText(), c.text);
+  }
+}
+
 TEST(Band, ThatFailsEndsThePageAndNothingElse) {
   TestHost host({.params = {{kParamThreadCount, 4}}});
   host.PrintPage({129});
@@ -240,7 +273,17 @@ TEST(PageStart, CanBeRepeatedAfterAFailure) {
   }
 }
 
+TEST(PageStart, NeedsAThread) {
+  TestHost host({.params = {{kParamThreadCount, 0}}});
+  EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_PARAM});
+  EXPECT_EQ(host.ErrorText(), " Thread num <= 0\n");
+}
+
 TEST(Instance, CanBeDeletedInTheMiddleOfAPage) {
+  const auto count_threads = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  };
+  const auto threads = count_threads();
   StandIn module("halftone");
   {
     TestHost host({.params = {{kParamThreadCount, 4}}});
@@ -248,6 +291,7 @@ TEST(Instance, CanBeDeletedInTheMiddleOfAPage) {
     ASSERT_EQ(host.Band(0, 65), 0u);
   }
   EXPECT_EQ(std::ranges::count(module.Functions(), "HTIF_Terminate"), 4);
+  EXPECT_EQ(count_threads(), threads);
 }
 
 }  // namespace

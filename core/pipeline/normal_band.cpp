@@ -1,5 +1,6 @@
 // How ordinary halftoning takes one band: buffers, the threads' shares, and their rows put together.
 #include <algorithm>
+#include <functional>
 
 #include "common/file_io.h"
 #include "core/api/api_trace.h"
@@ -33,9 +34,10 @@ Result HalftoneStageNormal::Halftone(const BandRecords& band) {
   const KeptRows kept = FindKeptRows();
   const LineShares shares({clip.bottom - clip.top, Percent(), process_rows_,
                            rows < kFewestSharedRows ? 1 : thread_count_, kept.thread, kept.count});
-  const Result result = workers_.Run(static_cast<int>(shares.size()), [&](int i) {
+  const auto halftone = [&](int i) {
     return HalftoneShare(band, shares[static_cast<size_t>(i)], done_[static_cast<size_t>(i)]);
-  });
+  };
+  const Result result = workers_.Run(static_cast<int>(shares.size()), std::ref(halftone));
   if (result) return LogFailure(trace_, result | kFromHalftone, "Halftone process error\n");
   page_bottom_ = std::max(page_bottom_, rect.bottom);
   PublishRows(std::span(done_).first(shares.size()));
@@ -92,7 +94,7 @@ Result HalftoneStageNormal::SizeBuffers(int64_t rows) {
     uint32_t size = 0;
     if (Result r = get_size(conversion.instances[0].handle, &size, band_rows_, info.out_ink_num))
       return LogFailure(trace_, r, "fail GetBufferSize()\n");
-    // The size for ink amounts has room behind each row.
+    // The size for ink amounts has room behind the rows, which stand side by side all the same.
     conversion.row_bytes = ink_amounts_ ? images_->images[static_cast<size_t>(info.image_index)].image_size_x
                                         : static_cast<int32_t>(size / rows / std::max(info.out_ink_num, 1));
     conversion.rows.assign(size, 0);

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <span>
 
 namespace qxhr {
 namespace {
 
 constexpr uint32_t kSeed = 111;
+constexpr int32_t kFewestRows = 8;  // of a thread
 constexpr size_t kLanes = 8;  // independent generators, so that one step need not wait for the one before
 
 // Any number of steps of the noise generator at once: s * factor + offset, modulo 2^32.
@@ -58,12 +60,13 @@ Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const
   const uint64_t page_width = static_cast<uint64_t>(image.image_size_x);
   const size_t pitch = static_cast<size_t>(width) * static_cast<size_t>(channels);
   const size_t noise_size = (static_cast<size_t>(width) + kLanes - 1) / kLanes * kLanes;
+  threads = std::clamp(height / kFewestRows, 1, threads);
   samples_.assign(pitch * static_cast<size_t>(height), 0);
   noise_.resize(noise_size * static_cast<size_t>(threads));
 
   if (next_line < band.top)
     state_ = StepsOf(static_cast<uint64_t>(band.top - next_line) * page_width)(state_);
-  const Result result = workers.Run(threads, [&](int thread) -> Result {
+  const auto reduce_rows = [&](int thread) -> Result {
     const std::span<uint8_t> noise =
         std::span(noise_).subspan(noise_size * static_cast<size_t>(thread), noise_size);
     const int32_t end = static_cast<int32_t>(int64_t{height} * (thread + 1) / threads);
@@ -77,7 +80,8 @@ Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const
                         noise.data());
     }
     return 0;
-  });
+  };
+  const Result result = workers.Run(threads, std::ref(reduce_rows));
   state_ = StepsOf(static_cast<uint64_t>(height) * page_width)(state_);
 
   for (int32_t c = 0; c < channels; ++c)

@@ -1,15 +1,14 @@
-// For this room's tests: a host that prints pages through the exported functions, on the stand-in modules,
-// and keeps the rows that it gets back.
+// For this room's tests and benchmark: a host that prints pages through the exported functions, on the
+// stand-in modules, and keeps the rows that it gets back.
 #pragma once
 
-#include <gtest/gtest.h>
-
+#include <array>
 #include <map>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "common/guard.h"
 #include "core/api/instance.h"
 #include "halftone/engine/resource_maker.h"
 #include "qxhr/params.h"
@@ -74,14 +73,20 @@ class TestHost {
 
   // A whole page in bands of so many lines, over and over. What it printed is in `rows`.
   void PrintPage(const std::vector<int32_t>& lines) {
-    ASSERT_EQ(StartPage(), 0u) << ErrorText();
+    Must(StartPage());
     const int32_t height = images[0].image_size_y;
-    for (size_t band = 0, top = 0; static_cast<int32_t>(top) < height; ++band) {
-      const int32_t bottom = std::min(static_cast<int32_t>(top) + lines[band % lines.size()], height);
-      ASSERT_EQ(Band(static_cast<int32_t>(top), bottom), 0u) << ErrorText();
-      top = static_cast<size_t>(bottom);
+    int32_t top = 0;
+    for (size_t band = 0; top < height; ++band) {
+      const int32_t bottom = std::min(top + lines[band % lines.size()], height);
+      Must(Band(top, bottom));
+      top = bottom;
     }
-    ASSERT_EQ(QXHR_EndPage(instance_, 1), 0u) << ErrorText();
+    Must(QXHR_EndPage(instance_, 1));
+  }
+
+  // For calls that no test expects to fail.
+  void Must(uint32_t result) {
+    if (result) throw std::runtime_error("result " + std::to_string(result >> 24) + ": " + ErrorText());
   }
 
   std::string ErrorText() {
@@ -104,7 +109,8 @@ class TestHost {
   std::array<Rows, 3> groups;  // what arrived, by output group
   const Rows& rows = groups[0];
   std::vector<int32_t> received;  // lines of every call
-  bool refuse = false;
+  bool keep_rows = true;
+  bool refuse = false;  // everything; a line that came before is refused anyway
 
  private:
   static PrintModeFile Modes(const TestJob& job) {
@@ -145,15 +151,14 @@ class TestHost {
     return static_cast<TestHost*>(host)->Keep(planes, ink_num, *rect, line_bytes, layer);
   }
   int32_t Keep(uint8_t** planes, int32_t ink_num, const QxhrRect& rect, int32_t line_bytes, int32_t layer) {
-    if (refuse) return 0;
+    if (refuse || !keep_rows) return !refuse;
     if (layer == 0) received.push_back(rect.bottom - rect.top);
     for (int32_t line = rect.top; line < rect.bottom; ++line) {
       std::string bytes;
       for (int32_t ink = 0; ink < ink_num; ++ink)
         bytes.append(reinterpret_cast<char*>(planes[ink]) + (line - rect.top) * line_bytes,
                      static_cast<size_t>(line_bytes));
-      EXPECT_TRUE(groups.at(static_cast<size_t>(layer)).emplace(line, std::move(bytes)).second)
-          << "line " << line << " came twice";
+      if (!groups.at(static_cast<size_t>(layer)).emplace(line, std::move(bytes)).second) return 0;
     }
     return 1;
   }

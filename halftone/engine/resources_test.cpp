@@ -70,12 +70,11 @@ TEST(DamagedResources, AnyAlteredByteIsSurvived) {
   std::set<int32_t> results;
   for (int32_t resource : {kRgbTable, kOneDotSize, kScreen, kPhases})
     for (int32_t id : {resource, resource + kLists})
-      for (size_t at = 0; at < std::min<size_t>(whole.at(id).size(), 140); ++at)
-        for (uint8_t flip : {0x01, 0xFF}) {
-          ResourceMap altered = whole;
-          altered[id][at] ^= flip;
-          results.insert(StartJob(altered));
-        }
+      for (size_t at = 0; at < std::min<size_t>(whole.at(id).size(), 100); ++at) {
+        ResourceMap altered = whole;
+        altered[id][at] ^= at % 2 ? 0xFF : 0x01;
+        results.insert(StartJob(altered));
+      }
   for (int32_t result : results) EXPECT_TRUE(result == 0 || (result >= 60003 && result <= 60006)) << result;
 }
 

@@ -119,11 +119,14 @@ class GroupRun {
       Locate(plane, to - from, places, codes_[lane] + before);
       idle_until(std::max(from, first_) + shift - block_);
       const int32_t* entries = plane.entries.data();
-      for (const uint16_t* place = places + step - before; step < to + shift - block_; ++step, ++place) {
-        const int32_t entry = entries[*place];
+      const uint16_t* place = places + step - before;
+      int32_t kinds = 0;
+      for (const int32_t stop = to + shift - block_; step < stop; ++step) {
+        const int32_t entry = entries[*place++];
         entries_[step][lane] = entry;
-        kinds_ |= entry;
+        kinds |= entry;
       }
+      kinds_ |= kinds;
     }
     idle_until(steps_);
   }

@@ -37,8 +37,8 @@ void ConvertToGrey(InkPlaneBuffer& planes, const LinePairInput& in) {
     if (!row) continue;
     auto* to = row + planes.span_first;
     for (int32_t pixel = in.first; pixel < in.end; ++pixel) {
-      const auto [red, green, blue] = reader.ReadValues(line, pixel);
-      const int32_t grey = (30 * red + 59 * green + 11 * blue) / 100;
+      const separation::Channels rgb = reader.ReadValues(line, pixel);
+      const int32_t grey = (30 * rgb[0] + 59 * rgb[1] + 11 * rgb[2]) / 100;
       to = std::fill_n(to, in.h_expansion, static_cast<typename S::Sample>(grey));
     }
     // Like the other kernels' column pairs, an odd span repeats its last column.

@@ -48,35 +48,34 @@ struct InkVector {
   }
 };
 
-template <class S>
+// Channel values side by side; a missing fourth channel is 0. Comparisons give -1 or 0 by channel.
+typedef int32_t Channels __attribute__((vector_size(16)));
+
+inline bool IsAnySet(Channels mask) { return _mm_movemask_epi8(reinterpret_cast<__m128i>(mask)) != 0; }
+inline bool IsWithin(Channels a, Channels b, Channels limit) {
+  const Channels apart = a - b;
+  return !IsAnySet((apart > limit) | (-apart > limit));
+}
+
 struct Pixel {
-  std::array<int32_t, S::kChannels> value;
+  Channels value;
   uint32_t intent;
 
   int Class() const { return (intent & 3) == 1; }
   bool IsDirect() const { return intent & kIntentDirect; }
   bool MayBeBlanked() const {
-    return std::all_of(value.begin(), value.end(), [](int32_t v) { return v == 0; }) &&
-           !(intent & (kIntentDirect | kIntentKeepBlank));
+    return !IsAnySet(value != 0) && !(intent & (kIntentDirect | kIntentKeepBlank));
   }
 };
 
 // The pixels behind two output columns of two lines.
-template <class S>
 struct Block {
-  Pixel<S> top_left, top_right, bottom_left, bottom_right;
+  Pixel top_left, top_right, bottom_left, bottom_right;
 };
-
-template <class S>
-bool IsWithin(const Pixel<S>& a, const Pixel<S>& b, int limit) {
-  for (int c = 0; c < S::kChannels; ++c)
-    if (std::abs(a.value[c] - b.value[c]) > limit) return false;
-  return true;
-}
 
 // One look-up may serve the whole block. Only these three pairs are compared.
 template <class S, unsigned R>
-bool IsUniform(const Block<S>& b) {
+bool IsUniform(const Block& b) {
   const int of_class = b.top_left.Class();
   if (b.top_right.Class() != of_class || b.bottom_left.Class() != of_class ||
       b.bottom_right.Class() != of_class)
@@ -85,9 +84,10 @@ bool IsUniform(const Block<S>& b) {
     if ((b.top_left.intent | b.top_right.intent | b.bottom_left.intent | b.bottom_right.intent) &
         kIntentDirect)
       return false;
-  return IsWithin(b.top_left, b.bottom_right, S::kBlockLimit) &&
-         IsWithin(b.top_right, b.top_left, S::kBlockLimit) &&
-         IsWithin(b.top_right, b.bottom_left, S::kBlockLimit);
+  const Channels limit = Channels{} + S::kBlockLimit;
+  return IsWithin(b.top_left.value, b.bottom_right.value, limit) &&
+         IsWithin(b.top_right.value, b.top_left.value, limit) &&
+         IsWithin(b.top_right.value, b.bottom_left.value, limit);
 }
 
 template <class S>
@@ -96,12 +96,12 @@ class PixelReader {
   PixelReader(const LinePairInput& in, bool normalize)
       : in_(in), wide_(in.element_size == 2), normalize_(wide_ && normalize) {}
 
-  Pixel<S> Read(int line, int32_t pixel) const { return {ReadValues(line, pixel), ReadIntent(line, pixel)}; }
-  std::array<int32_t, S::kChannels> ReadValues(int line, int32_t pixel) const {
+  Pixel Read(int line, int32_t pixel) const { return {ReadValues(line, pixel), ReadIntent(line, pixel)}; }
+  Channels ReadValues(int line, int32_t pixel) const {
     const ptrdiff_t at = static_cast<ptrdiff_t>(pixel) * in_.pixel_offset * in_.element_size;
-    std::array<int32_t, S::kChannels> values;
-    for (int c = 0; c < S::kChannels; ++c) values[c] = Value(in_.channel_lines[line * S::kChannels + c] + at);
-    return values;
+    const uint8_t* const* lines = in_.channel_lines + line * S::kChannels;
+    const int32_t fourth = S::kChannels == 4 ? Value(lines[S::kChannels - 1] + at) : 0;
+    return Channels{Value(lines[0] + at), Value(lines[1] + at), Value(lines[2] + at), fourth};
   }
 
  private:
@@ -165,6 +165,25 @@ void ConvertBlackGenSample(const BlackGenParams& params, const SepLut& lut, int3
     inks[i] = static_cast<uint32_t>(ReadAxisCurve(amount[i], lut.inverse_gradation.data()));
 }
 
+// `Bytes` bytes, 0 to 16 and whole words; the rest is 0. A wider load could leave the table, and one put
+// together in memory would have to wait for its parts.
+template <int Bytes>
+__m128i LoadWords(const void* from) {
+  const char* bytes = static_cast<const char*>(from);
+  if constexpr (Bytes == 16) {
+    return _mm_loadu_si128(static_cast<const __m128i*>(from));
+  } else if constexpr (Bytes >= 8) {
+    const __m128i first = _mm_loadl_epi64(static_cast<const __m128i*>(from));
+    return Bytes == 8 ? first : _mm_unpacklo_epi64(first, LoadWords<Bytes - 8>(bytes + 8));
+  } else if constexpr (Bytes == 4) {
+    int32_t word;
+    std::memcpy(&word, bytes, sizeof(word));
+    return _mm_cvtsi32_si128(word);
+  } else {
+    return _mm_setzero_si128();
+  }
+}
+
 // One call's noise, look-ups and memory of the step before.
 template <class S, int N, unsigned R>
 class Separator {
@@ -194,16 +213,17 @@ class Separator {
 
   // One look-up of the block's mean, in the class of its top left pixel.
   template <bool Smooth>
-  void LookUpUnit(const Block<S>& block, Inks& inks) {
-    const Pixel<S>& first = block.top_left;
-    Pixel<S> mean = first;
-    for (int c = 0; c < S::kChannels; ++c)
-      mean.value[c] = (first.value[c] + block.top_right.value[c] + block.bottom_left.value[c] +
-                       block.bottom_right.value[c] + static_cast<int32_t>(noise_ >> 23 & 3)) >>
-                      2;
+  void LookUpUnit(const Block& block, Inks& inks) {
+    const Pixel& first = block.top_left;
+    Pixel mean = first;
+    const int32_t draw = static_cast<int32_t>(noise_ >> 23 & 3);
+    mean.value =
+        (first.value + block.top_right.value + block.bottom_left.value + block.bottom_right.value + draw) >>
+        2;
     const Coordinates at = Locate(mean);
     LookUp<S::kUnitNodes>(at, mean, base_ / S::kUnitNodes, Draw<S::kUnitNodes>(), inks);
-    if (Smooth && previous_.is_unit && previous_.of_class == first.Class() && IsNearPrevious(first))
+    if (Smooth && previous_.is_unit && previous_.of_class == first.Class() &&
+        IsWithin(first.value, previous_.value, Channels{8, 8, 20, 8} * S::kStep))
       inks = (inks + previous_.inks + static_cast<Lane>(noise_ >> 20 & 1)) >> 1;
 
     const Inks smoothed = inks;
@@ -213,13 +233,14 @@ class Separator {
     previous_.of_class = first.Class();
     previous_.is_unit = true;
     if constexpr (R & kThreshold)
-      previous_.is_even = IsWithin(first, block.bottom_right, 0) && IsWithin(first, block.top_right, 0) &&
-                          IsWithin(first, block.bottom_left, 0);
+      previous_.is_even =
+          !IsAnySet((first.value != block.bottom_right.value) | (first.value != block.top_right.value) |
+                    (first.value != block.bottom_left.value));
     if constexpr (R & kBlank) Blank(mean, inks);
   }
 
   // A pixel of a mixed block, by itself. EndMixedBlock follows the last of them.
-  void LookUpAlone(const Pixel<S>& pixel, Inks& inks) {
+  void LookUpAlone(const Pixel& pixel, Inks& inks) {
     if ((R & kDirectStage) && pixel.IsDirect()) {
       LookUpDirect(pixel.value[S::kChannels - 1], inks);
       return;
@@ -245,7 +266,7 @@ class Separator {
   }
 
   // Grid coordinates always come from class 0's map.
-  Coordinates Locate(const Pixel<S>& pixel) const {
+  Coordinates Locate(const Pixel& pixel) const {
     Coordinates at;
     const auto& map = luts_[0]->axis_map;
     for (int c = 0; c < S::kChannels; ++c) {
@@ -262,19 +283,24 @@ class Separator {
   }
 
   static void LoadInks(const uint32_t* packed, Inks& inks) {
-    if constexpr (S::kDepth == 8 && Vector::kLanes == 8) {
-      __m128i bytes = _mm_setzero_si128();
-      std::memcpy(&bytes, packed, kNodeWords * 4);
-      inks = reinterpret_cast<Inks>(_mm_unpacklo_epi8(bytes, _mm_setzero_si128()));
+    constexpr int kBytes = kNodeWords * 4;
+    const __m128i zero = _mm_setzero_si128();
+    const __m128i low = LoadWords<std::min(kBytes, 16)>(packed);
+    __m128i wide[4];
+    if constexpr (S::kDepth == 8) {
+      wide[0] = _mm_unpacklo_epi8(low, zero);
+      wide[1] = _mm_unpackhi_epi8(low, zero);
     } else {
-      typedef typename S::Sample Packed __attribute__((vector_size(Vector::kLanes * S::kDepth / 8)));
-      Packed samples{};
-      std::memcpy(&samples, packed, kNodeWords * 4);
-      inks = __builtin_convertvector(samples, Inks);
+      const __m128i high = LoadWords<std::max(kBytes - 16, 0)>(packed + 4);
+      wide[0] = _mm_unpacklo_epi16(low, zero);
+      wide[1] = _mm_unpackhi_epi16(low, zero);
+      wide[2] = _mm_unpacklo_epi16(high, zero);
+      wide[3] = _mm_unpackhi_epi16(high, zero);
     }
+    std::memcpy(&inks, wide, sizeof(inks));
   }
 
-  void AddNode(const Coordinates& at, uint32_t offset, const Pixel<S>& pixel, Inks& sum) const {
+  void AddNode(const Coordinates& at, uint32_t offset, const Pixel& pixel, Inks& sum) const {
     uint32_t node = 0;
     for (int c = 0; c < S::kChannels; ++c) node = node << S::kGridBits | (at[c] + offset) >> S::kDepth;
     const SepLut& lut = *luts_[pixel.Class()];
@@ -285,17 +311,17 @@ class Separator {
     sum += inks;
   }
 
-  void GenerateBlack(const SepLut& lut, const Pixel<S>& pixel, Inks& inks) const {
+  void GenerateBlack(const SepLut& lut, const Pixel& pixel, Inks& inks) const {
     std::array<uint32_t, N> values;
     for (int i = 0; i < N; ++i) values[i] = inks[Vector::Position(i)];
     ConvertBlackGenSample<N>(*call_.black_generation, lut,
-                             *std::max_element(pixel.value.begin(), pixel.value.end()), values);
+                             std::max({pixel.value[0], pixel.value[1], pixel.value[2]}), values);
     for (int i = 0; i < N; ++i) inks[Vector::Position(i)] = static_cast<Lane>(values[i]);
   }
 
   // The mean of K nodes, a K-th of a cell apart.
   template <int K>
-  void LookUp(const Coordinates& at, const Pixel<S>& pixel, uint32_t offset, Lane draw, Inks& mean) const {
+  void LookUp(const Coordinates& at, const Pixel& pixel, uint32_t offset, Lane draw, Inks& mean) const {
     constexpr Lane kShift = K / 2;  // 1, 2 or 4 nodes
     mean = Inks{} + draw;
     for (int k = 0; k < K; ++k) AddNode(at, offset + k * (S::kCell / K), pixel, mean);
@@ -316,16 +342,9 @@ class Separator {
     }
   }
 
-  bool IsNearPrevious(const Pixel<S>& pixel) const {
-    static constexpr int kLimit[4] = {8, 8, 20, 8};
-    for (int c = 0; c < S::kChannels; ++c)
-      if (std::abs(pixel.value[c] - previous_.value[c]) > kLimit[c] * S::kStep) return false;
-    return true;
-  }
-
   // Light inks 0 and 2: a small value takes that of a second look-up at an offset without noise, so that no
   // single dots appear. The offset shrinks with every second look-up of a call.
-  void ApplyThreshold(const Coordinates& at, const Pixel<S>& mean, Inks& inks) {
+  void ApplyThreshold(const Coordinates& at, const Pixel& mean, Inks& inks) {
     static constexpr int kLights[2] = {Vector::Position(0), Vector::Position(2)};
     bool hit[2];
     for (int i = 0; i < 2; ++i) {
@@ -336,7 +355,7 @@ class Separator {
       saved_is_valid_ = false;
       return;
     }
-    const bool repeats = previous_.is_unit && previous_.is_even && previous_.value == mean.value &&
+    const bool repeats = previous_.is_unit && previous_.is_even && !IsAnySet(previous_.value != mean.value) &&
                          previous_.of_class == mean.Class();
     if (!saved_is_valid_ || !repeats) {
       fixed_offset_ /= S::kUnitNodes;
@@ -347,14 +366,14 @@ class Separator {
       if (hit[i]) inks[kLights[i]] = saved_[kLights[i]];
   }
 
-  void Blank(const Pixel<S>& pixel, Inks& inks) const {
+  void Blank(const Pixel& pixel, Inks& inks) const {
     const int32_t plane = call_.planes->blank_plane;
     if (plane >= 0 && plane < N && pixel.MayBeBlanked()) inks[Vector::Position(plane)] = 0;
   }
 
   struct Previous {  // the last unit; its inks as smoothed, before any rule
     Inks inks{};
-    std::array<int32_t, S::kChannels> value{};
+    Channels value{};
     int of_class = 0;
     bool is_unit = false;  // the step before was a unit
     bool is_even = false;  // of four equal pixels
@@ -480,7 +499,7 @@ void SeparatePairs(const SeparationCall& call) {
     const int32_t right = column + 1 < out_end ? next : left;
     separator.BeginStep(column & 2);
 
-    Block<S> block;
+    Block block;
     block.top_left = block.top_right = reader.Read(0, left);
     if (right != left) block.top_right = reader.Read(0, right);
     block.bottom_left = block.top_left;
@@ -511,7 +530,7 @@ void SeparatePairs(const SeparationCall& call) {
 
 // The inks of two neighbouring pixels of a line in one output pixel.
 template <class S, int N>
-void MixPair(const SeparationCall& call, const Pixel<S>& left, const Pixel<S>& right,
+void MixPair(const SeparationCall& call, const Pixel& left, const Pixel& right,
              const typename InkVector<S, N>::Type& right_inks, typename InkVector<S, N>::Type& inks) {
   if (S::kDepth == 16 || call.planes->ratio_interpolate == 0) {
     inks = (inks + right_inks) >> 1;
@@ -539,15 +558,15 @@ void SeparateHalf(const SeparationCall& call) {
 
   for (int32_t column = in.first / 2; column < in.end / 2; ++column) {
     separator.BeginStep(column & 1);
-    const Block<S> block = {reader.Read(0, 2 * column), reader.Read(0, 2 * column + 1),
-                            reader.Read(1, 2 * column), reader.Read(1, 2 * column + 1)};
+    const Block block = {reader.Read(0, 2 * column), reader.Read(0, 2 * column + 1),
+                         reader.Read(1, 2 * column), reader.Read(1, 2 * column + 1)};
     if (IsUniform<S, R>(block)) {
       separator.template LookUpUnit<false>(block, inks);
       writer.WriteOne(0, column, inks);
       writer.WriteOne(1, column, inks);
     } else {
-      const Pixel<S>* lines[2][2] = {{&block.top_left, &block.top_right},
-                                     {&block.bottom_left, &block.bottom_right}};
+      const Pixel* lines[2][2] = {{&block.top_left, &block.top_right},
+                                  {&block.bottom_left, &block.bottom_right}};
       for (int row = 0; row < 2; ++row) {
         separator.LookUpAlone(*lines[row][0], inks);
         separator.LookUpAlone(*lines[row][1], other);

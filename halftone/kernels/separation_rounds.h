@@ -23,7 +23,7 @@ inline Bytes Select(Bytes mask, Bytes a, Bytes b) {
 // 16 records of M bytes become M vectors of 16. Each round interleaves the first half of the bytes with the
 // second, which moves the highest bit of a byte's place to the end.
 template <int M>
-void Turn(Bytes (&bytes)[M]) {
+[[gnu::always_inline]] inline void Turn(Bytes (&bytes)[M]) {
   const auto half = [](const Bytes(&from)[M], int i) {
     return i % 2 == 0 ? from[i / 2] : _mm_unpackhi_epi64(from[i / 2], from[i / 2]);
   };
@@ -94,20 +94,20 @@ class NoiseRounds {
   States states_;
 };
 
-// All ones where a noise bit is 0, by bits 20 to 22.
-struct NoiseMasks {
-  struct Entry {
-    alignas(16) uint8_t bit[3][16];
-  };
-  Entry by_bits[8];
+// All ones where a noise bit is 0, by bits 20 to 22. 64 bytes an entry, so that the bits address it at once.
+struct alignas(16) NoiseMasks {
+  uint8_t bit[4][16];
 };
-inline constexpr NoiseMasks kNoiseMasks = [] {
-  NoiseMasks masks{};
+inline constexpr std::array<NoiseMasks, 8> kNoiseMasks = [] {
+  std::array<NoiseMasks, 8> masks{};
   for (int bits = 0; bits < 8; ++bits)
     for (int b = 0; b < 3; ++b)
-      for (uint8_t& byte : masks.by_bits[bits].bit[b]) byte = bits >> b & 1 ? 0 : 0xFF;
+      for (uint8_t& byte : masks[bits].bit[b]) byte = bits >> b & 1 ? 0 : 0xFF;
   return masks;
 }();
+alignas(16) inline constexpr uint8_t kNoneOrAll[32] = {
+    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,
+    0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
 template <class S, int N, bool SameLine>
 class Rounds {
@@ -115,7 +115,6 @@ class Rounds {
   explicit Rounds(const SeparationCall& call)
       : call_(call), in_(call.input), noise_rounds_(call.seed), separator_(call), writer_(call) {
     noise_[-1] = static_cast<uint16_t>(call.seed >> 16);
-    mixed_[-1] = 0xFFFF;
     has_intents_ = in_.intent_offset != 0 || *in_.intent_lines[0] != 0 || *in_.intent_lines[1] != 0;
     for (int line = 0; line < kLines; ++line) {
       intent_rows_[line] = GetIntentRow8(call.planes, line);
@@ -133,7 +132,7 @@ class Rounds {
       ReadPixels();
       CompareBlocks();
       FindNodes();
-      MixNodes();
+      has_intents_ ? MixNodes<true>() : MixNodes<false>();
       WritePlanes();
       SeparateMixedBlocks();
       KeepLast();
@@ -185,19 +184,21 @@ class Rounds {
       if (place[c] >= PixelBytes) return 0;
     }
     from += static_cast<ptrdiff_t>(column_) * PixelBytes;
+    const int32_t left = call_.planes->span_end - column_;
     int32_t i = 0;
-    for (; i + 16 < columns_; i += 16) {
+    for (; i < columns_ && i + 16 < left; i += 16) {
       Bytes pixels[PixelBytes];
+#pragma GCC unroll 4
       for (int j = 0; j < PixelBytes; ++j) pixels[j] = Load(from + i * PixelBytes + 16 * j);
       Turn(pixels);
+#pragma GCC unroll 4
       for (int c = 0; c < kChannels; ++c) Store(pixels_[line][c].at(i / 2), pixels[place[c]]);
     }
     return i;
   }
 
-  // A pixel's class is compared like a channel.
   void ReadIntents(int line) {
-    Steps<uint16_t>& classes = pixels_[line][kChannels];
+    Steps<uint16_t>& classes = classes_[line];
     Expand(in_.intent_lines[line], in_.intent_offset, 0, classes);
     if (uint8_t* row = intent_rows_[line]) {
       const int32_t room = call_.planes->row_length - column_;
@@ -210,32 +211,45 @@ class Rounds {
 
   // Which blocks differ too much for one look-up, which follow the step before smoothly, and the means.
   void CompareBlocks() {
-    static constexpr uint8_t kNear[5] = {8, 8, 20, 8, 0};
-    const Bytes low = _mm_set1_epi16(0xFF);
-    const int compared = has_intents_ ? kChannels + 1 : kChannels;
+    static constexpr uint8_t kNear[4] = {8, 8, 20, 8};
+    const Bytes zero = _mm_setzero_si128(), low = _mm_set1_epi16(0xFF);
+    Bytes mixed_before = mixed_last_;
     for (int i = 0; i < steps_; i += 8) {
-      Bytes apart = _mm_setzero_si128(), far = _mm_setzero_si128();
+      Differences found = {zero, zero};
       const Bytes draw = _mm_and_si128(_mm_srli_epi16(Load(noise_.at(i)), 7), _mm_set1_epi16(3));
-      for (int c = 0; c < compared; ++c) {
-        const bool is_class = c == kChannels;
+#pragma GCC unroll 4
+      for (int c = 0; c < kChannels; ++c) {
         const Bytes a = Load(pixels_[0][c].at(i));
         const Bytes b = SameLine ? a : Load(pixels_[kLines - 1][c].at(i));
-        const Bytes limit = _mm_set1_epi8(is_class ? 0 : S::kBlockLimit);
-        const Bytes largest = _mm_max_epu8(Distance(a, SwapPairs(b)), Distance(a, SwapPairs(a)));
-        apart = _mm_or_si128(apart, _mm_subs_epu8(largest, limit));
-        const Bytes moved = _mm_and_si128(Distance(a, Load(pixels_[0][c].at(i - 1))), low);
-        far = _mm_or_si128(far, _mm_subs_epu8(moved, _mm_set1_epi16(kNear[is_class ? 4 : c])));
-        if (is_class) continue;
+        Compare(a, b, Load(pixels_[0][c].at(i - 1)), S::kBlockLimit, kNear[c], found);
         const Bytes sum = _mm_add_epi16(_mm_add_epi16(_mm_and_si128(a, low), _mm_srli_epi16(a, 8)),
                                         _mm_add_epi16(_mm_and_si128(b, low), _mm_srli_epi16(b, 8)));
         Store(means_[c].at(i), _mm_srli_epi16(_mm_add_epi16(sum, draw), 2));
       }
-      const Bytes zero = _mm_setzero_si128(), ones = _mm_cmpeq_epi16(zero, zero);
-      const Bytes mixed = _mm_andnot_si128(_mm_cmpeq_epi16(apart, zero), ones);
+      if (has_intents_)
+        Compare(Load(classes_[0].at(i)), Load(classes_[kLines - 1].at(i)), Load(classes_[0].at(i - 1)), 0, 0,
+                found);
+      const Bytes unit = _mm_cmpeq_epi16(found.in_block, zero);
+      const Bytes mixed = _mm_cmpeq_epi16(unit, zero);
+      const Bytes before = _mm_or_si128(_mm_slli_si128(mixed, 2), _mm_srli_si128(mixed_before, 14));
       Store(mixed_.at(i), mixed);
-      const Bytes unit = _mm_cmpeq_epi16(_mm_or_si128(mixed, Load(mixed_.at(i - 1))), zero);
-      Store(smooth_.at(i), _mm_and_si128(unit, _mm_cmpeq_epi16(far, zero)));
+      Store(smooth_.at(i),
+            _mm_cmpeq_epi16(_mm_or_si128(found.to_step_before, _mm_or_si128(mixed, before)), zero));
+      mixed_before = mixed;
     }
+    mixed_last_ = mixed_before;
+  }
+
+  struct Differences {  // not 0 where a limit is exceeded
+    Bytes in_block, to_step_before;
+  };
+  static void Compare(Bytes a, Bytes b, Bytes a_before, int block_limit, int near_limit, Differences& found) {
+    const Bytes largest = _mm_max_epu8(Distance(a, SwapPairs(b)), Distance(a, SwapPairs(a)));
+    found.in_block =
+        _mm_or_si128(found.in_block, _mm_subs_epu8(largest, _mm_set1_epi8(static_cast<char>(block_limit))));
+    // The left pixels only: the right ones may differ by anything.
+    const Bytes limit = _mm_set1_epi16(static_cast<int16_t>(0xFF00 | near_limit));
+    found.to_step_before = _mm_or_si128(found.to_step_before, _mm_subs_epu8(Distance(a, a_before), limit));
   }
 
   // The offset in the grid cell: a fresh one, and for the next step the same half a cell on.
@@ -270,37 +284,29 @@ class Rounds {
       const Bytes place = _mm_add_epi16(_mm_set_epi64x(at[1], at[0]),
                                         _mm_srli_epi16(_mm_unpacklo_epi32(bases, bases), kNodes / 2));
       Bytes cells[kNodes];
+#pragma GCC unroll 4
       for (int k = 0; k < kNodes; ++k)
         cells[k] = _mm_madd_epi16(
             _mm_srli_epi16(_mm_add_epi16(place, _mm_set1_epi16(static_cast<int16_t>(256 / kNodes * k))), 8),
             outer);
+#pragma GCC unroll 2
       for (int k = 0; k < kNodes; k += 2, to += 4)
         Store(to, _mm_madd_epi16(_mm_packs_epi32(cells[k], cells[k + 1]), inner));
     }
-  }
-
-  static Bytes LoadNode(const uint8_t* node) {
-    if constexpr (kNodeBytes == 16) return Load(node);
-    int32_t word;
-    std::memcpy(&word, node + kNodeBytes - 4, 4);
-    const Bytes last = _mm_cvtsi32_si128(word);
-    if constexpr (kNodeBytes == 4) return last;
-    const Bytes first = _mm_loadl_epi64(reinterpret_cast<const Bytes*>(node));
-    return kNodeBytes == 8 ? first : _mm_unpacklo_epi64(first, last);
   }
 
   // Two of three equal bits, where the third is the mask's.
   static Bytes Majority(Bytes x, Bytes y, Bytes mask) { return Select(_mm_xor_si128(mask, y), x, y); }
 
   // The nodes' mean, rounded by the noise: all inks of a step as packed bytes.
-  static Bytes Mean(const uint8_t* table, const uint32_t* at, const NoiseMasks::Entry& masks) {
-    const Bytes a = LoadNode(table + at[0]), b = LoadNode(table + at[2]);
+  static Bytes Mean(const uint8_t* table, const uint32_t* at, const NoiseMasks& masks) {
+    const Bytes a = LoadWords<kNodeBytes>(table + at[0]), b = LoadWords<kNodeBytes>(table + at[2]);
     const Bytes mask22 = Load(masks.bit[2]);
     if constexpr (kNodes == 2) {
       const Bytes mean = _mm_avg_epu8(_mm_xor_si128(a, mask22), _mm_xor_si128(b, mask22));
       return _mm_xor_si128(mean, mask22);
     } else {
-      const Bytes c = LoadNode(table + at[4]), d = LoadNode(table + at[6]);
+      const Bytes c = LoadWords<kNodeBytes>(table + at[4]), d = LoadWords<kNodeBytes>(table + at[6]);
       const Bytes p = _mm_avg_epu8(a, b), q = _mm_avg_epu8(c, d);
       const Bytes carry = Majority(_mm_xor_si128(a, b), _mm_xor_si128(c, d), Load(masks.bit[1]));
       const Bytes excess = _mm_and_si128(Majority(_mm_xor_si128(p, q), carry, mask22), _mm_set1_epi8(1));
@@ -310,22 +316,25 @@ class Rounds {
 
   // Looks the nodes up and smooths each step with the one before. `running_` holds a step's inks, inverted by
   // its mask, so that the rounding average rounds as the noise says.
+  template <bool HasClasses>
   void MixNodes() {
     const uint8_t* tables[2] = {reinterpret_cast<const uint8_t*>((*call_.luts)[0]->node_table),
                                 reinterpret_cast<const uint8_t*>((*call_.luts)[1]->node_table)};
     Bytes running = running_, mask_before = running_mask_;
-    for (int i = 0; i < steps_; ++i) {
-      const NoiseMasks::Entry& masks = kNoiseMasks.by_bits[noise_[i] >> 4 & 7];
-      const Bytes mask = Load(masks.bit[0]);
-      const uint8_t* table = tables[pixels_[0][kChannels][i] & 1];
-      const uint32_t* nodes = nodes_ + (i & ~1) * kNodes + (i & 1);
-      const Bytes fresh = _mm_xor_si128(Mean(table, nodes, masks), mask);
-      const Bytes before = _mm_xor_si128(running, _mm_xor_si128(mask, mask_before));
-      const Bytes smooth = Load(kNoiseMasks.by_bits[~smooth_[i] & 7].bit[0]);  // no branch: both are common
-      running = _mm_avg_epu8(Select(smooth, before, fresh), fresh);
-      mask_before = mask;
-      StoreInks(i, _mm_xor_si128(running, mask));
-    }
+    const uint32_t* nodes = nodes_;
+    for (int pair = 0; pair < steps_; pair += 2, nodes += 2 * kNodes)
+#pragma GCC unroll 2
+      for (int i = pair; i < pair + 2; ++i) {
+        const uint8_t* table = HasClasses ? tables[classes_[0][i] & 1] : tables[0];
+        const NoiseMasks& masks = kNoiseMasks[noise_[i] >> 4 & 7];
+        const Bytes mask = Load(masks.bit[0]);
+        const Bytes fresh = _mm_xor_si128(Mean(table, nodes + (i - pair), masks), mask);
+        const Bytes before = _mm_xor_si128(running, _mm_xor_si128(mask, mask_before));
+        const Bytes smooth = Load(kNoneOrAll + (smooth_[i] & 16));  // no branch: both are common
+        running = _mm_avg_epu8(Select(smooth, before, fresh), fresh);
+        mask_before = mask;
+        StoreInks(i, _mm_xor_si128(running, mask));
+      }
     running_ = running;
     running_mask_ = mask_before;
   }
@@ -387,9 +396,9 @@ class Rounds {
     typename InkVector<S, N>::Type inks[2];
     for (int line = 0; line < kLines; ++line) {
       for (int side = 0; side < 2; ++side) {
-        Pixel<S> pixel;
+        Pixel pixel = {};
         for (int c = 0; c < kChannels; ++c) pixel.value[c] = pixels_[line][c][i] >> 8 * side & 0xFF;
-        pixel.intent = pixels_[line][kChannels][i] >> 8 * side & 0xFF;
+        pixel.intent = classes_[line][i] >> 8 * side & 0xFF;
         separator_.LookUpAlone(pixel, inks[side]);
       }
       writer_.Write(line, column_ + 2 * i, inks[0], inks[1]);
@@ -398,7 +407,7 @@ class Rounds {
 
   void KeepLast() {
     noise_.KeepLast();
-    mixed_.KeepLast();
+    classes_[0].KeepLast();
     for (auto& channel : pixels_[0]) channel.KeepLast();
   }
 
@@ -415,12 +424,13 @@ class Rounds {
   int32_t columns_ = 0;  // columns and steps of the round
   int32_t steps_ = 0;
   Steps<uint16_t> noise_, bases_;
-  Steps<uint16_t> pixels_[kLines]
-                         [kChannels + 1];  // left pixel in the low byte; the last channel is the class
+  Steps<uint16_t> pixels_[kLines][kChannels];  // left pixel in the low byte
+  Steps<uint16_t> classes_[kLines];            // 0 or 1, likewise
   Steps<uint16_t> means_[kChannels];
   Steps<uint16_t> mixed_, smooth_;               // all ones or 0
   alignas(16) uint32_t nodes_[kRound * kNodes];  // node k of two steps side by side
   alignas(16) uint8_t inks_[kRound * kInkBytes];
+  Bytes mixed_last_ = _mm_set1_epi16(-1);  // as if a mixed block stood before the first
   Bytes running_ = _mm_setzero_si128();
   Bytes running_mask_ = _mm_setzero_si128();
 };

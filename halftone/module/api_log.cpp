@@ -1,5 +1,8 @@
 #include "halftone/module/api_log.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "common/logger.h"
 
 namespace qxhr {

@@ -75,6 +75,11 @@ TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
          h.SetBytes(kParamCalibrationTable, {200, 0, 0, 0, 1});
        },
        0x03000000, "HT: color control parameter error"},
+      {"calibration table shorter than its length field",
+       [](TestHost& h) {
+         h.SetBytes(kParamCalibrationTable, {3, 0, 0, 0, 1});
+       },
+       0x03000000, "HT: color control parameter error"},
       {"colours longer than their parameter",
        [](TestHost& h) {
          h.SetBytes(kParamSpotColorTable, {4, 1, 255, 0, 1});
@@ -212,10 +217,9 @@ TEST(HalftoneCalls, BandsOutsideAPageAreRefused) {
 
 TEST(HalftoneCalls, HalftonedImagesNeedNoEngineAfterwards) {
   TestHost host(16, 4);
+  host.UseInkPlanes();
   host.image.data_type = QXHR_DATA_HALFTONED;
   host.image.bytes_for_next_pixel = -1;
-  host.channels = {200, 201, 202, 203};
-  host.Set(kParamInputTypeInks, 104);
   host.OpenPage(16);
   HTIF_DO_OUTPUT output{};
   output.outputLineNum = 5;

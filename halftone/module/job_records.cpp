@@ -132,6 +132,7 @@ void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records
   lines.pixel_step = halftoned ? 1 : image.bytes_for_next_pixel;
   lines.blank = std::abs(image.data_type) == QXHR_DATA_RGB ? 0xFF : 0;
   lines.channel_count = EngineChannels(records);
+  lines.intent_step = job.has_intent();
   for (const int32_t code : job.channels()) {
     if (code == kIntentChannel) lines.intent_step = lines.pixel_step;
     const int32_t position = code == kIntentChannel ? -1 : PositionOf(inks.input, code);
@@ -143,7 +144,7 @@ void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records
       columns * lines.pixel_step * std::max(lines.channel_count, 1) > kMostLineBytes)
     throw QxhrException(QXHR_ERR_PARAM, "");
   records.image.pixel_offset = lines.pixel_step;
-  records.image.intent_offset = job.has_intent() ? lines.intent_step : 0;
+  records.image.intent_offset = lines.intent_step;
   records.image.h_size_max = lines.line_width();
 }
 
@@ -188,13 +189,18 @@ uint64_t PrinterIdLength(const ByteReader& block) {
   return block.size();  // the engine refuses it
 }
 
-uint64_t CalibrationLength(const ByteReader& block) { return block.U32(0); }
+uint64_t CalibrationLength(const ByteReader& block) {
+  const uint32_t length = block.U32(0);
+  if (length < sizeof(length)) throw BadResource();
+  return length;
+}
 
 uint64_t UserColorsLength(const ByteReader& block) {
   return uint64_t{block.U8(0)} * block.U16(2) * (block.U8(1) == 2 ? 2 : 1) + 4;
 }
 
-// Duty of every ink, in 1/1024. Where paper is inked by white input, the inks have factors of their own.
+// Duty by position in the printer's ink set, in 1/1024. Where white input is inked, the inks have factors of
+// their own.
 void ReadDuty(const JobInput& job, const std::vector<int32_t>& printer_inks, DutyValues& duty) {
   const bool white = job.record().ht_input_img_is_white == 1;
   std::vector<int32_t> values = job.params().Ints(kParamInkValues);
@@ -242,6 +248,16 @@ void AdjustDuty(const JobInput& job, const std::vector<int32_t>& printer_inks, D
     if (limited) value = std::min<int64_t>(std::max<int64_t>(value - less[i], 0), most[i]);
     duty[i] = static_cast<int32_t>(std::clamp<int64_t>(value, 0, std::numeric_limits<int32_t>::max()));
   }
+}
+
+// The engine counts inks as the output set does, which may stand in another order.
+DutyValues ByEngineInk(const DutyValues& duty, const InkSets& inks) {
+  DutyValues ordered = FullDuty();
+  for (size_t k = 0; k < std::min(inks.printer.size(), kDutyInks); ++k) {
+    const int32_t ink = inks.printer[k] < 0 ? -1 : PositionOf(inks.output, inks.printer[k]);
+    if (ink >= 0) ordered[static_cast<size_t>(ink)] = duty[k];
+  }
+  return ordered;
 }
 
 // ---- Adjustment of the colour tables
@@ -333,6 +349,7 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
     if (control < 0) records.color_controls[1] = static_cast<int16_t>(params.IntOr(kParamColorControl2, 0));
   });
   Explain("HT: mdf adjust error", [&] { AdjustDuty(job, inks.printer, records.multi_duty); });
+  records.multi_duty = ByEngineInk(records.multi_duty, inks);
   Explain("HT: spot color table error",
           [&] { records.user_colors = ReadBlock(job, kParamSpotColorTable, UserColorsLength); });
   records.lut = ReadLutAdjustment(params);

@@ -21,19 +21,24 @@ void LinePair::StartPage(const LineFormat& format) {
   EndPage();
   format_ = format;
   const auto width = static_cast<size_t>(format.line_width());
-  const size_t line_bytes = width * static_cast<size_t>(format.pixel_step);
   columns_.resize(format.ratio == 100 ? 0 : width + 1);  // an offset band may round up
   for (size_t i = 0; i < columns_.size(); ++i)
     columns_[i] = static_cast<int32_t>(static_cast<int64_t>(i) * 100 / format.ratio);
-  samples_.resize(kLines * line_bytes * static_cast<size_t>(format.interleaved() ? 1 : format.channel_count));
-  no_intent_.resize(width * static_cast<size_t>(format.intent_step));
-  intents_.resize(kLines * no_intent_.size());
-  blank_line_.assign(line_bytes, format.blank);
+  blank_line_.assign(width * static_cast<size_t>(format.pixel_step), format.blank);
+  no_intent_.assign(width * static_cast<size_t>(format.intent_step), 0);
+  samples_ = std::make_unique_for_overwrite<uint8_t[]>(kLines * CopiedBytes());
+  intents_ = std::make_unique_for_overwrite<uint8_t[]>(kLines * no_intent_.size());
 }
 
 void LinePair::EndPage() {
   kept_ = 0;
-  samples_ = intents_ = no_intent_ = blank_line_ = {};
+  samples_.reset();
+  intents_.reset();
+  blank_line_.clear();
+}
+
+size_t LinePair::CopiedBytes() const {
+  return blank_line_.size() * static_cast<size_t>(format_.interleaved() ? 1 : format_.channel_count);
 }
 
 bool LinePair::EndsBefore(const HTIF_DO_PARAM& band) const {
@@ -71,7 +76,7 @@ void LinePair::Gather(const HTIF_DO_PARAM& band, bool whole_width) {
 void LinePair::TakeLine(const HTIF_DO_PARAM& band, int64_t row, const Source& source) {
   const auto line = static_cast<size_t>(kept_);
   const uint8_t** channels = &channels_[line * static_cast<size_t>(format_.channel_count)];
-  uint8_t* room = &samples_[line * samples_.size() / kLines];
+  uint8_t* room = &samples_[line * CopiedBytes()];
   const size_t distance = format_.interleaved() ? 1 : blank_line_.size();
   const size_t given = std::min({static_cast<size_t>(std::max(band.inputChNum, 0)), format_.positions.size(),
                                  std::size(band.inputData)});
@@ -82,7 +87,7 @@ void LinePair::TakeLine(const HTIF_DO_PARAM& band, int64_t row, const Source& so
           TakeRow(band.inputData[i] + static_cast<ptrdiff_t>(row * band.bpl), format_.pixel_step, source,
                   room + static_cast<size_t>(channel) * distance, format_.pixel_step, format_.blank);
   }
-  if (band.intentData && band.intentBpl != 0)
+  if (format_.intent_step > 0 && band.intentData && band.intentBpl != 0)
     intent_lines_[line] = TakeRow(band.intentData + static_cast<ptrdiff_t>(row * band.intentBpl),
                                   std::max(band.intentPixelBytes, 1), source,
                                   &intents_[line * no_intent_.size()], format_.intent_step, 0);

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "halftone/kernels/converter.h"
@@ -24,7 +25,7 @@ struct LineFormat {
   int32_t ratio = 100;             // percent, scaled to image columns; the engine may expand them further
   bool half = false;               // the engine makes one dot of two columns
   int32_t pixel_step = 1;          // bytes from pixel to pixel
-  int32_t intent_step = 1;         // the same in the plane of object types
+  int32_t intent_step = 0;         // the same in the plane of object types, 0: there is none
   int32_t channel_count = 0;       // that the engine reads
   std::vector<int32_t> positions;  // by channel of the image: its position for the engine, -1: not read
   uint8_t blank = 0;               // paper
@@ -70,12 +71,13 @@ class LinePair {
   void TakeLine(const HTIF_DO_PARAM& band, int64_t row, const Source& source);
   const uint8_t* TakeRow(const uint8_t* row, int32_t row_step, const Source& source, uint8_t* room,
                          int32_t room_step, uint8_t blank) const;
+  size_t CopiedBytes() const;  // of one line's channels
   Span Converted() const;
 
   LineFormat format_;
-  std::vector<int32_t> columns_;  // image column of every scaled one; empty at 100 %
-  std::vector<uint8_t> samples_;  // copied channels: room for both lines
-  std::vector<uint8_t> intents_;  // copied object types, likewise
+  std::vector<int32_t> columns_;        // image column of every scaled one; empty at 100 %
+  std::unique_ptr<uint8_t[]> samples_;  // copied channels of both lines; most bands touch one of them
+  std::unique_ptr<uint8_t[]> intents_;  // copied object types, likewise
   std::vector<uint8_t> blank_line_;
   std::vector<uint8_t> no_intent_;
 

@@ -73,23 +73,44 @@ TEST(HalftoneModule, NeitherCutsNorPixelFormsChangeADot) {
     for (const Scale& scale : scales) {
       const auto rgb = Noise(width, 30, 3);
       InkPage expected;
-      for (const PixelForm& form : forms)
+      for (const PixelForm& form : forms) {
+        TestHost host(width, 30);
+        host.Set(kParamHalftoneType, scale.halftone_type);
+        host.image.image_res_x = host.image.image_res_y = scale.resolution;
+        host.image.data_ch_num = form.channels;
+        host.image.bytes_for_next_pixel = form.bytes_per_pixel;
+        host.null_channel = form.null_channel;
         for (const auto& cut : scale.cuts) {
           SCOPED_TRACE(std::string(form.name) + ", width " + std::to_string(width) + ", resolution " +
                        std::to_string(scale.resolution) + ", type " + std::to_string(scale.halftone_type) +
                        ", bands " + std::to_string(cut.size()));
-          TestHost host(width, 30);
-          host.Set(kParamHalftoneType, scale.halftone_type);
-          host.image.image_res_x = host.image.image_res_y = scale.resolution;
-          host.image.data_ch_num = form.channels;
-          host.image.bytes_for_next_pixel = form.bytes_per_pixel;
-          host.null_channel = form.null_channel;
           const InkPage& page = host.Print(Convert(rgb, form), cut);
           if (expected.inks.empty()) expected = page;
           EXPECT_EQ(page.lines(), 30 * 600 / scale.resolution);
           EXPECT_TRUE(page == expected);
         }
+      }
     }
+}
+
+TEST(HalftoneModule, ScaledPixelsLandWhereTheyBelong) {
+  constexpr int32_t kSide = 30;
+  std::vector<uint8_t> pixels = Noise(kSide, kSide, 1);
+  const auto is_black = [&](int32_t x, int32_t y) {
+    return pixels[static_cast<size_t>(y * kSide + x)] < 128;
+  };
+  std::vector<uint8_t> rgb;
+  for (const uint8_t value : pixels) rgb.insert(rgb.end(), 3, value < 128 ? 0 : 255);
+  for (const int32_t resolution : {600, 400, 300, 150}) {
+    TestHost host(kSide, kSide);
+    host.image.image_res_x = host.image.image_res_y = resolution;
+    const InkPage& page = host.Print(rgb, {7, kSide});
+    int32_t wrong = 0;
+    for (int32_t y = 0; y < page.lines(); ++y)
+      for (int32_t x = 0; x < page.width; ++x)
+        wrong += page.At(3, y, x) != is_black(x * resolution / 600, y * resolution / 600);
+    EXPECT_EQ(wrong, 0) << resolution;
+  }
 }
 
 TEST(HalftoneModule, LinesComeInPairsAndAnOddOneWaits) {
@@ -264,6 +285,13 @@ TEST(HalftoneModule, InkValuesLowerTheirInkAlone) {
          host.SetList(kParamInkAdjustPercents, {50, 100, 100, 100});
        },
        {65, 62}},
+      {"sets in different orders",
+       [](TestHost& host) {
+         host.SetList(kParamHalftoneOutInksetAll, {200, 201, 202, 203});
+         host.SetList(kParamPrintInksetAll, {203, 202, 201, 200});
+         host.SetList(kParamInkValues, {0, 1024, 1024, 512});
+       },
+       {65, 0}},
       {"an ink that the printer lacks",
        [](TestHost& host) {
          host.SetList(kParamPrintInksetAll, {200, -1, 202, 203});

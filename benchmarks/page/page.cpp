@@ -1,0 +1,71 @@
+// How fast a large page prints, the whole road from the host's picture to its spool function: output pixels a
+// second, what each stage takes of the time, and the peak memory. Run it while nothing else does.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+
+#include "tests/sample_host.h"
+
+using namespace qxhr;
+
+namespace {
+
+constexpr int32_t kWidth = 8000, kHeight = 8000, kBandLines = 256;
+
+// Megabytes that the process held at most since the last call.
+double PeakMemory() {
+  double megabytes = 0;
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);)
+    if (line.starts_with("VmHWM:")) megabytes = std::atof(line.c_str() + 6) / 1024;
+  std::ofstream("/proc/self/clear_refs") << "5";
+  return megabytes;
+}
+
+// Seconds that the fastest of three pages takes. The host drops what it gets.
+double PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Image& band) {
+  SampleHost host({.mode = mode, .threads = threads, .spool_type = spool_type, .keep = false});
+  host.Must(QXHR_StartJob(host.instance));
+  double fastest = 1e9;
+  for (int page = 0; page < 3; ++page) {
+    const auto start = std::chrono::steady_clock::now();
+    band.height = kHeight;
+    host.Must(host.StartPage(band));
+    for (int32_t top = 0; top < kHeight; top += kBandLines) {
+      AREA_INFO area{{0, top, kWidth, std::min(top + kBandLines, kHeight)}, {-1, -1, -1, -1}};
+      BANDBMP_INFO bitmap{band.Line(0), kWidth * band.channels, 0};
+      host.Must(QXHR_BandOut(host.instance, 1, &area, 1, &bitmap));
+    }
+    host.Must(QXHR_EndPage(host.instance, 1));
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    fastest = std::min(fastest, time.count());
+  }
+  host.Must(QXHR_EndJob(host.instance));
+  return fastest;
+}
+
+}  // namespace
+
+int main() {
+  Image band(kWidth, kBandLines, 3, [](int x, int y, int i) { return (x * (i + 1) / 31 + y / 2) % 256; });
+  std::printf("%d x %d output pixels, 4 inks, one bit\n", kWidth, kHeight);
+  std::printf("%-18s%8s%12s%13s%13s%22s%10s\n", "", "threads", "Mpixels/s", "separation", "halftoning",
+              "nozzles and commands", "peak MB");
+  for (const auto& [name, mode] : {std::pair("screening", SampleMode{SampleMode::kScreening, 1, 0}),
+                                   std::pair("error diffusion", SampleMode{SampleMode::kDiffusion, 1, 0}),
+                                   std::pair("  interleaved", SampleMode{SampleMode::kDiffusion, 1, 1})}) {
+    for (const int32_t threads : {1, 8}) {
+      // Ink amounts are separated only, halftoned rows come without commands.
+      const double separated = PrintPage(mode, threads, QXHR_SPOOL_INK_AMOUNTS, band);
+      const double halftoned = PrintPage(mode, threads, QXHR_SPOOL_HALFTONE, band);
+      PeakMemory();
+      const double printed = PrintPage(mode, threads, QXHR_SPOOL_COMMANDS, band);
+      const auto share = [&](double seconds) { return 100 * std::max(seconds, 0.0) / printed; };
+      std::printf("%-18s%8d%12.1f%11.0f %%%11.0f %%%20.0f %%%10.1f\n", name, threads,
+                  1e-6 * kWidth * kHeight / printed, share(separated), share(halftoned - separated),
+                  share(printed - halftoned), PeakMemory());
+    }
+  }
+}

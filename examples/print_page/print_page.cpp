@@ -1,0 +1,160 @@
+// A host as a printer driver is one: prints a picture and keeps the printer commands.
+//
+//   print_page SETTINGS_FILE FOLDER [PICTURE.png [DPI [PRINT_MODE]]]
+//
+// FOLDER gets the picture as it went in (picture.png), the printer commands (commands.prn) and the printed
+// page, put together again from the commands (page.png).
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "examples/print_page/picture.h"
+#include "examples/sample_printer/sample_printer.h"
+#include "qxhr/qxhr.h"
+
+namespace {
+
+// Public numbers of the parameters that this host uses. The printer's print-mode file defines them.
+enum Param : int32_t {
+  kPrintMode = 102,
+  kEstimateInk = 519,
+  kInkAmounts = 521,
+  kJobName = 522,
+  kInkOrder = 531
+};
+
+class Host {
+ public:
+  explicit Host(const char* settings) {
+    const uint32_t result =
+        QXHR_CreateInstance(&instance_, settings, reinterpret_cast<void*>(TakeCommands), this);
+    if (result) throw std::runtime_error("no instance, result " + std::to_string(result >> 24));
+  }
+  ~Host() { QXHR_DeleteInstance(instance_); }  // allowed at any time, also in the middle of a page
+  Host(const Host&) = delete;
+
+  void Print(Picture& picture, int32_t dpi) {
+    int32_t estimate = 1;
+    Check(QXHR_SetValue(instance_, kEstimateInk, &estimate, 1));
+    char name[] = "Sample page";
+    Check(QXHR_SetValue(instance_, kJobName, name, sizeof(name)));
+
+    Check(QXHR_StartJob(instance_));
+    StartPage(picture, dpi);
+    for (int32_t top = 0; top < picture.height; top += kBandLines) {
+      SendBand(picture, top, std::min(top + kBandLines, picture.height));
+      ShowProgress(top, picture.height);
+    }
+    Check(QXHR_EndPage(instance_, 1));  // 0: the page ends early, its rest is thrown away
+    Check(QXHR_EndJob(instance_));
+  }
+
+  void SelectPrintMode(int32_t mode) { Check(QXHR_SetValue(instance_, kPrintMode, &mode, 1)); }
+  int32_t print_mode() { return Values(kPrintMode).at(0); }
+
+  // Hundredths of a microlitre, by ink code.
+  void ShowInkEstimate() {
+    const std::vector<int32_t> amounts = Values(kInkAmounts), inks = Values(kInkOrder);
+    for (size_t i = 0; i < std::min(amounts.size(), inks.size()); ++i)
+      std::printf("  ink %d: %.2f microlitres\n", inks[i], amounts[i] / 100.0);
+  }
+
+  const std::vector<uint8_t>& commands() const { return commands_; }
+
+ private:
+  static constexpr int32_t kBandLines = 128;  // any number will do, also another one for every band
+
+  // The page has one image, one conversion from it to all inks, and the size of a known paper.
+  void StartPage(const Picture& picture, int32_t dpi) {
+    int32_t channels = QXHR_CH_RGB, inks = QXHR_INKS_ALL;
+    BASE_INFO base{};
+    base.paper_size_id = 1;  // A4; the engine writes width and height
+    IMAGE_INFO image{dpi, dpi, picture.width, picture.height, QXHR_DATA_RGB, 1, &channels, 3};
+    CONV_INFO conversion{0, 1, &inks, qxhr::kSampleFromRgb, 0, nullptr};
+    Check(QXHR_StartPage(instance_, &base, 1, &image, 1, &conversion));
+  }
+
+  // Bands follow one another down the page. What lies between two of them stays white.
+  void SendBand(Picture& picture, int32_t top, int32_t bottom) {
+    AREA_INFO area{{0, top, picture.width, bottom}, {-1, -1, -1, -1}};
+    BANDBMP_INFO bitmap{picture.Pixel(0, top), picture.width * 3, 0};
+    Check(QXHR_BandOut(instance_, 1, &area, 1, &bitmap));
+  }
+
+  static void ShowProgress(int32_t line, int32_t lines) {
+    constexpr int32_t kLongPage = 5000;
+    if (lines < kLongPage || line / kBandLines % 8 != 0) return;
+    std::fprintf(stderr, "\r%3d %%", static_cast<int>(100.0 * line / lines));
+  }
+
+  // The engine hands over printer commands as they come. 0 instead of 1 refuses them and ends the page.
+  static int32_t TakeCommands(void* host, const uint8_t* data, uint32_t length) {
+    std::vector<uint8_t>& commands = static_cast<Host*>(host)->commands_;
+    commands.insert(commands.end(), data, data + length);
+    return 1;
+  }
+
+  std::vector<int32_t> Values(int32_t param) {
+    int32_t count = 0;
+    QXHR_GetValue(instance_, param, nullptr, &count);  // tells how many there are
+    std::vector<int32_t> values(static_cast<size_t>(count));
+    Check(QXHR_GetValue(instance_, param, values.data(), &count));
+    return values;
+  }
+
+  void Check(uint32_t result) {
+    if (result == QXHR_OK) return;
+    char* text = nullptr;
+    int32_t origin = 0, detail = 0;
+    QXHR_GetErrDetails(instance_, &origin, &detail, &text);
+    throw std::runtime_error("result " + std::to_string(result >> 24) + ": " + text);
+  }
+
+  QxhrInstance* instance_ = nullptr;
+  std::vector<uint8_t> commands_;
+};
+
+void Run(int argc, char** argv) {
+  const std::string folder = argv[2];
+  Picture picture = argc > 3 ? ReadPng(argv[3]) : TestPicture();
+  const int32_t dpi = argc > 4 ? std::atoi(argv[4]) : 600;
+
+  Host host(argv[1]);
+  if (argc > 5) host.SelectPrintMode(std::atoi(argv[5]));
+  host.Print(picture, dpi);
+
+  WritePng(folder + "/picture.png", picture);
+  std::ofstream(folder + "/commands.prn", std::ios::binary)
+      .write(reinterpret_cast<const char*>(host.commands().data()),
+             static_cast<std::streamsize>(host.commands().size()));
+  qxhr::PrintedPage page(qxhr::SamplePrintHead(host.print_mode()));
+  page.Print(host.commands());
+  const auto dots = [&](int pixels) { return pixels * qxhr::kSampleResolution / dpi; };
+  const int32_t bits = host.print_mode() / 10 % 10;
+  WritePng(folder + "/page.png", PaintPage(page, dots(picture.width), dots(picture.height), bits));
+
+  std::printf("Picture:          %s/picture.png\nPrinter commands: %s/commands.prn\n", folder.c_str(),
+              folder.c_str());
+  std::printf("Printed page:     %s/page.png\nInk:\n", folder.c_str());
+  host.ShowInkEstimate();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc < 3) {
+    std::fprintf(stderr, "usage: %s SETTINGS_FILE FOLDER [PICTURE.png [DPI [PRINT_MODE]]]\n", argv[0]);
+    return 2;
+  }
+  try {
+    Run(argc, argv);
+    return 0;
+  } catch (const std::exception& e) {
+    std::fprintf(stderr, "%s\n", e.what());
+    return 1;
+  }
+}

@@ -1,0 +1,168 @@
+// The resources of the modules and of the printer's own commands.
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+#include "common/instance_files.h"
+#include "core/output/command_resource_maker.h"
+#include "examples/sample_printer/blue_noise.h"
+#include "examples/sample_printer/sample_printer.h"
+#include "halftone/engine/resource_maker.h"
+#include "inkconsumption/resource_maker.h"
+#include "nozzlemap/resource_maker.h"
+#include "qxhr/params.h"
+
+namespace qxhr {
+namespace {
+
+// ---- Halftone resource
+
+// Black takes over what the colours share, little of it in light tones and all of it in full black. The three
+// colours fill up what is missing: where dots of independent inks lie over each other by chance, the paper
+// reflects the picture's tone.
+void InksOfRgb(const uint8_t* rgb, uint8_t* inks) {
+  const double shared = 1 - std::max({rgb[0], rgb[1], rgb[2]}) / 255.0;
+  const double black = shared * shared * (2 - shared);
+  for (int i = 0; i < 3; ++i) {
+    const double colour = black < 1 ? 1 - rgb[i] / 255.0 / (1 - black) : 0;
+    inks[i] = static_cast<uint8_t>(std::lround(255 * std::clamp(colour, 0.0, 1.0)));
+  }
+  inks[3] = static_cast<uint8_t>(std::lround(255 * black));
+}
+
+ResourceBytes BlueNoiseScreen() {
+  constexpr int32_t kSize = 64, kTones = 4080;
+  ScreenSpec screen;
+  screen.width = screen.height = kSize;
+  for (const int32_t rank : BlueNoiseOrder(kSize))
+    screen.thresholds.push_back(static_cast<uint16_t>(rank * kTones / (kSize * kSize)));
+  return MakeScreen(screen);
+}
+
+// ---- Nozzle-mapping resource
+
+constexpr int kBandLines = 64;             // of a raster block when the head prints whole lines
+constexpr int kNozzles = 128, kPitch = 5;  // of the interleaving head; lines between two nozzles
+
+// Ink codes of the halftone engine: black is 0. The rows of the head lie 40 lines apart.
+std::vector<NmInkModel> HeadInks() {
+  std::vector<NmInkModel> inks;
+  for (size_t i = 0; i < kSampleColours.size(); ++i)
+    inks.push_back({static_cast<uint8_t>(i), kSampleColours[i], 40 * static_cast<int>(i)});
+  return inks;
+}
+
+NmCoreModel InterleavingHead(int bits) {
+  NmCoreModel model = InterleavedModel(HeadInks(), kNozzles, kPitch, bits);
+  model.resolution_x = model.resolution_y = model.fire_resolution = kSampleResolution;
+  model.base_unit = 2 * kSampleResolution;
+  model.compression = 3;
+  return model;
+}
+
+// ---- Printer commands
+
+// ESC ( code, the length of what follows, and that.
+CommandGroup Extended(char code, std::vector<CommandItem> items) {
+  CommandGroup group = {
+      command::Literal(std::string("\x1b(") + code),
+      command::Computed(CommandItem::kLength, kFormatInt16, 2, static_cast<uint32_t>(items.size()) + 1)};
+  group.insert(group.end(), items.begin(), items.end());
+  return group;
+}
+
+}  // namespace
+
+std::vector<uint8_t> SampleHalftoneResource() {
+  HalftoneSetSpec spec;
+  spec.resolutions = {{kSampleResolution, kSampleResolution}};
+  spec.rgb_intent = kSampleFromRgb;
+  spec.cmyk_intent = kSampleFromCmyk;
+  spec.nodes = 32;
+  spec.rgb_inks = InksOfRgb;
+  spec.compressed_tables = true;
+  ResourceMap resources = MakeHalftoneSet(spec);
+  resources[kScreen] = BlueNoiseScreen();
+  // Every ink begins elsewhere in the tile: their dots lie over each other by chance alone.
+  resources[kPhases] =
+      MakePhases({{0, 1, 0, 0, 1, 0}, {1, 2, 0, 0, 1, 0}, {0, 1, 0, 1, 2, 0}, {1, 2, 0, 1, 2, 0}});
+  return MakeHalftoneFile(resources);
+}
+
+std::vector<uint8_t> SampleNozzleMapResource() {
+  return NozzleContainer({{1, InterleavingHead(1).Item()},
+                          {2, InterleavingHead(2).Item()},
+                          {kSimpleTransformItem, SimpleTransformItem(kBandLines, 3, HeadInks())}});
+}
+
+PrintHead SamplePrintHead(int32_t print_mode) {
+  const int32_t bits = print_mode / 10 % 10;
+  return print_mode % 10 ? InterleavingHead(bits).Head() : PrintHead();
+}
+
+std::vector<uint8_t> SampleCommandResource() {
+  using command::Literal, command::Parameter;
+  const CommandGroup reset = {Literal("\x1b@")};
+  return WriteCommandResource({
+      {kCommandStartJob, {reset, Extended('J', {Parameter(kParamJobName, kFormatBytes)})}},
+      {kCommandStartPage, {Extended('C', {Parameter(kParamCommandPageLength, kFormatInt32)})}},
+      {kCommandEjectPage, {{Literal("\f")}}},
+      {kCommandEndJob, {reset}},
+  });
+}
+
+std::vector<uint8_t> SampleInkResource() {
+  const std::vector<int32_t> inks = {kSampleBlack, kSampleCyan, kSampleMagenta, kSampleYellow};
+  velora::InkModel model = velora::SmallestInkModel(0, inks);
+  // For each droplet-size mode: picolitres of the pixel values 3, 2 and 1.
+  constexpr struct {
+    int32_t dsm;
+    std::array<double, 3> picolitres;
+  } kDots[] = {{kSampleOneSize, {0, 0, 12}}, {kSampleThreeSizes, {12, 8, 4}}};
+  velora::Ints modes, codes;
+  velora::Doubles amounts;
+  for (const auto& dots : kDots) {
+    modes.push_back(dots.dsm);
+    for (int32_t size = 1; size <= 3; ++size) {
+      codes.push_back(dots.dsm << 8 | size);
+      amounts.insert(amounts.end(), inks.size(), dots.picolitres[static_cast<size_t>(size - 1)]);
+    }
+  }
+  constexpr double kMicrolitre = 0.001;  // of the millilitres that a dot's picolitres add up to
+  model.push_back({VLIDS32_TB_DSM_VALUES, modes});
+  model.push_back({VLIDS32_TB_DOT_CODES, codes});
+  model.push_back({VLIDS32_TB_DOT_AMOUNT, amounts});
+  model.push_back({VLIDS32_TB_AMOUNT_DIVISOR, velora::Doubles(inks.size(), kMicrolitre)});
+  return velora::InkResource(model);
+}
+
+std::string SampleSettings(const std::string& library_folder,
+                           const std::vector<std::pair<std::string, std::string>>& more) {
+  constexpr bool k64 = sizeof(void*) == 8;
+  std::vector<std::pair<std::string, std::string>> keys = more;
+  keys.insert(keys.end(), {{"PM", "./modes.pmi"},
+                           {"HR", "./halftone.tdf"},
+                           {"MR", "./nozzles.tdf"},
+                           {"CR", "./commands.bin"},
+                           {"AR", "./ink.bin"},
+                           {"HT", library_folder + (k64 ? "/QXHR64_HT39.so" : "/QXHR32_HT39.so")},
+                           {"NM", library_folder + (k64 ? "/QXHR64_NM39.so" : "/QXHR32_NM39.so")},
+                           {"AM", library_folder + (k64 ? "/libqxvl011.so" : "/libqxvl011w32.so")}});
+  return SettingsText(keys);
+}
+
+std::string WriteSamplePrinter(const std::string& folder, const std::string& library_folder) {
+  const auto write = [&](const char* name, const auto& contents) {
+    const std::string path = folder + "/" + name;
+    if (!WriteWholeFile(path, contents)) throw std::runtime_error("cannot write " + path);
+    return path;
+  };
+  write("modes.pmi", SamplePrintModes());
+  write("halftone.tdf", SampleHalftoneResource());
+  write("nozzles.tdf", SampleNozzleMapResource());
+  write("commands.bin", SampleCommandResource());
+  write("ink.bin", SampleInkResource());
+  return write("printer.ini", SampleSettings(library_folder));
+}
+
+}  // namespace qxhr

@@ -1,0 +1,61 @@
+// An invented printer: every file that an instance reads, written by the makers of the rooms that read them.
+// 600 x 600 dpi, four inks, RGB and CMYK input. The sample host prints on it, and so do the whole-system
+// tests.
+//
+//   const std::string settings = WriteSamplePrinter(folder, library_folder);
+//   QXHR_CreateInstance(&handle, settings.c_str(), ...);
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "examples/printed_page/printed_page.h"
+
+namespace qxhr {
+
+constexpr int32_t kSampleResolution = 600;  // dots an inch, both ways
+
+// Ink codes as the host knows them, and as the printer commands name them.
+enum SampleInk : int32_t { kSampleBlack = 200, kSampleCyan, kSampleMagenta, kSampleYellow };
+constexpr std::array<uint8_t, 4> kSampleColours = {'K', 'C', 'M', 'Y'};  // in the order of the codes
+
+// Colour reproductions: each goes with a kind of images.
+enum SampleReproduction : int32_t { kSampleFromRgb = 1, kSampleFromCmyk = 2 };
+
+// Droplet-size modes: what the head fires for one bit a dot, and for two.
+enum SampleDroplets : int32_t { kSampleOneSize = 1, kSampleThreeSizes = 2 };
+
+// The print modes are all combinations of these. A number tells its digits: 521 is error diffusion (5) with
+// two bits a dot and interleaved passes.
+struct SampleMode {
+  enum Halftone : int32_t { kScreening = 3, kDiffusion = 5, kFineDiffusion = 6 };
+  int32_t halftone = kScreening;
+  int32_t bits = 1;         // a dot; two bits tell three sizes
+  int32_t interleaved = 0;  // 1: neighbouring lines come from different passes of the head
+  int32_t number() const { return halftone * 100 + bits * 10 + interleaved; }
+};
+std::vector<SampleMode> SampleModes();
+
+// Where the nozzles are, for putting a page together from the commands.
+PrintHead SamplePrintHead(int32_t print_mode);
+
+// Writes everything into `folder`, which must exist, and answers the settings file's path. Throws when a file
+// cannot be written.
+std::string WriteSamplePrinter(const std::string& folder, const std::string& library_folder);
+
+// What the settings file says; `more` comes first and so replaces the printer's own lines. Paths are relative
+// to the settings file.
+std::string SampleSettings(const std::string& library_folder,
+                           const std::vector<std::pair<std::string, std::string>>& more = {});
+
+// Its files.
+std::vector<uint8_t> SamplePrintModes();
+std::vector<uint8_t> SampleHalftoneResource();
+std::vector<uint8_t> SampleNozzleMapResource();
+std::vector<uint8_t> SampleCommandResource();
+std::vector<uint8_t> SampleInkResource();
+
+}  // namespace qxhr

@@ -1,0 +1,117 @@
+// Hosts that refuse data, stop in the middle, print for hours or several at once: the right codes, and
+// nothing stays behind.
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "tests/sample_host.h"
+
+namespace qxhr {
+namespace {
+
+const SampleMode kMode{SampleMode::kDiffusion, 1, 1};
+
+Image Picture(int32_t height = 200) {
+  return Image(300, height, 3, [](int x, int y, int i) { return x * (i + 1) / 3 + y / 4; });
+}
+
+// What a process would leak besides memory.
+struct Leftovers {
+  size_t threads = 0, files = 0;
+  bool modules = false;
+  bool operator==(const Leftovers&) const = default;
+
+  static Leftovers Now() {
+    Leftovers now;
+    for ([[maybe_unused]] const auto& task : std::filesystem::directory_iterator("/proc/self/task"))
+      ++now.threads;
+    for ([[maybe_unused]] const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
+      ++now.files;
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);)
+      now.modules |= line.find("_HT39.so") != std::string::npos ||
+                     line.find("_NM39.so") != std::string::npos ||
+                     line.find("libqxvl011") != std::string::npos;
+    return now;
+  }
+};
+
+TEST(Hosts, RefusedDataEndsThePageAndNothingElse) {
+  for (const int32_t ring : {0, 1}) {
+    SCOPED_TRACE(ring);
+    SampleHost host({.mode = kMode, .threads = 2, .ring_megabytes = ring});
+    host.Print(Picture());
+    const std::vector<uint8_t> first = host.commands;
+
+    Image picture = Picture();
+    host.Must(QXHR_StartJob(host.instance));
+    host.Must(host.StartPage(picture));
+    host.Must(host.Band(picture, 0, 100));
+    host.refuse = true;
+    uint32_t result = host.Band(picture, 100, 200);
+    if (result == 0) result = QXHR_EndPage(host.instance, 1);  // the ring buffer hears of it later
+    EXPECT_EQ(result, uint32_t{QXHR_ERR_OUTPUT});
+    host.refuse = false;
+    for (int i = 0; i < 3 && QXHR_EndPage(host.instance, 0); ++i) continue;
+    for (int i = 0; i < 3 && QXHR_EndJob(host.instance); ++i) continue;
+
+    host.Print(Picture());
+    EXPECT_TRUE(host.commands == first);
+  }
+}
+
+TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
+  SampleHost(HostSetup{}).Print(Picture());  // what is loaded once stays
+  const Leftovers before = Leftovers::Now();
+  EXPECT_FALSE(before.modules);
+  for (const int32_t ring : {0, 1}) {
+    for (const int step : {0, 1, 2, 3, 4}) {
+      SampleHost host({.mode = kMode, .threads = 4, .ring_megabytes = ring});
+      Image picture = Picture();
+      if (step > 0) host.Must(QXHR_StartJob(host.instance));
+      if (step > 1) host.Must(host.StartPage(picture));
+      if (step > 2) host.Must(host.Band(picture, 0, 77));
+      if (step > 3) host.Must(QXHR_EndPage(host.instance, 1));
+      EXPECT_EQ(QXHR_DeleteInstance(std::exchange(host.instance, nullptr)), 0u) << step;
+    }
+  }
+  EXPECT_EQ(Leftovers::Now(), before);
+}
+
+TEST(Hosts, HundredPagesTakeNoMoreMemoryThanTen) {
+  SampleHost host({.mode = kMode, .threads = 4});
+  Image picture = Picture(60);
+  host.Must(QXHR_StartJob(host.instance));
+  const auto print_pages = [&](int count) {
+    for (int i = 0; i < count; ++i) {
+      host.commands.clear();
+      host.PrintPage(picture);
+    }
+    return mallinfo2().uordblks;
+  };
+  const size_t after_ten = print_pages(10);
+  EXPECT_LT(print_pages(90), after_ten + 10000);
+  host.Must(QXHR_EndJob(host.instance));
+}
+
+TEST(Hosts, InstancesSideBySidePrintAsAlone) {
+  SampleHost alone({.mode = kMode, .threads = 2});
+  alone.Print(Picture());
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      for (int job = 0; job < 3; ++job) {
+        SampleHost host({.mode = kMode, .threads = 2});
+        host.Print(Picture());
+        EXPECT_TRUE(host.commands == alone.commands);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace qxhr

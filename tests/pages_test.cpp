@@ -1,0 +1,123 @@
+// What the host sends is what the paper shows: every dot of black-and-white pages, whatever the way it takes.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "tests/sample_host.h"
+
+namespace qxhr {
+namespace {
+
+const SampleMode kOnePass{SampleMode::kScreening, 1, 0}, kInterleaved{SampleMode::kScreening, 1, 1};
+
+// Black strokes of all lengths on white, with blank lines between them.
+Image TextImage(int32_t width, int32_t height) {
+  std::mt19937 random(7);
+  std::vector<bool> black(static_cast<size_t>(width) * static_cast<size_t>(height));
+  for (int32_t y = 0; y < height; ++y)
+    if (random() % 3)
+      for (size_t x = random() % 40; x < static_cast<size_t>(width); x += 1 + random() % 60)
+        for (size_t end = std::min<size_t>(x + random() % 30, static_cast<size_t>(width)); x < end; ++x)
+          black[static_cast<size_t>(y) * static_cast<size_t>(width) + x] = true;
+  return Image(width, height, 3, [&](int x, int y, int) {
+    return black[static_cast<size_t>(y) * static_cast<size_t>(width) + static_cast<size_t>(x)] ? 0 : 255;
+  });
+}
+
+// Black dots where the image is black, `scale` dots for a pixel; nothing else anywhere.
+void ExpectText(Image image, const PrintedPage& page, int32_t scale = 1) {
+  EXPECT_EQ(page.inks(), std::vector<uint8_t>{'K'});
+  EXPECT_EQ(page.doubled(), 0);
+  EXPECT_EQ(page.lost(), 0);
+  EXPECT_LE(page.width(), image.width * scale);
+  EXPECT_LE(page.height(), image.height * scale);
+  for (int32_t y = 0; y < image.height * scale; ++y)
+    for (int32_t x = 0; x < image.width * scale; ++x)
+      ASSERT_EQ(page.Dot('K', x, y) != 0, image.Line(y / scale)[x / scale * 3] == 0) << x << ", " << y;
+}
+
+TEST(Pages, TextComesBackDotForDot) {
+  const Image text = TextImage(301, 203);
+  struct Case {
+    SampleMode mode;
+    int32_t threads;
+    std::vector<int32_t> bands;
+  };
+  for (const Case& c : {Case{kOnePass, 1, {203}}, Case{kOnePass, 1, {1}}, Case{kOnePass, 8, {64}},
+                        Case{kOnePass, 3, {17, 50, 1, 2}}, Case{kInterleaved, 1, {203}},
+                        Case{kInterleaved, 8, {33, 20}}, Case{{SampleMode::kScreening, 2, 1}, 2, {100}}}) {
+    SCOPED_TRACE(testing::Message() << "mode " << c.mode.number() << ", threads " << c.threads
+                                    << ", bands of " << c.bands[0]);
+    SampleHost host({.mode = c.mode, .threads = c.threads});
+    ExpectText(text, host.Print(text, c.bands));
+  }
+}
+
+TEST(Pages, ImagesOfOtherResolutionsKeepTheirSize) {
+  Image text = TextImage(150, 101);
+  text.dpi = 300;
+  SampleHost host({.mode = kInterleaved, .threads = 4});
+  ExpectText(text, host.Print(text, {19}), 2);
+  for (const int32_t dpi : {400, 1200}) {
+    Image black(150, 101, 3, [](int, int, int) { return 0; });
+    black.dpi = dpi;
+    const PrintedPage page = host.Print(black, {19});
+    const int32_t width = 150 * 600 / dpi, height = (101 * 600 + dpi - 1) / dpi;
+    ExpectText(Image(width, height, 3, [](int, int, int) { return 0; }), page);
+  }
+}
+
+TEST(Pages, LeftOutBandsStayWhite) {
+  for (const SampleMode& mode : {kOnePass, kInterleaved}) {
+    SampleHost host({.mode = mode, .threads = 2});
+    Image text = TextImage(200, 300);
+    host.Must(QXHR_StartJob(host.instance));
+    host.Must(host.StartPage(text));
+    for (const auto& [top, bottom] : {std::pair(31, 60), std::pair(171, 200), std::pair(205, 261)})
+      host.Must(host.Band(text, top, bottom));
+    host.Must(QXHR_EndPage(host.instance, 1));
+    for (const auto& [top, bottom] :
+         {std::pair(0, 31), std::pair(60, 171), std::pair(200, 205), std::pair(261, 300)})
+      std::fill(text.Line(top), text.Line(bottom), 255);
+    ExpectText(text, host.Paper());
+  }
+}
+
+// State that one page leaves behind shows on the next: it must print like the first of a fresh instance.
+TEST(Pages, EveryPagePrintsLikeAFirstOne) {
+  const Image picture(230, 170, 3, [](int x, int y, int i) { return (x + i * 40) * (y + 50) / 200; });
+  const SampleMode mode{SampleMode::kDiffusion, 2, 1};
+  SampleHost fresh({.mode = mode, .threads = 3});
+  fresh.Print(picture);
+
+  SampleHost host({.mode = mode, .threads = 3});
+  const auto expect_first = [&](const char* after) {
+    host.Print(picture);
+    EXPECT_TRUE(host.commands == fresh.commands) << "after " << after;
+  };
+  expect_first("nothing");
+  expect_first("another job");
+  for (const SampleMode& other : SampleModes()) {
+    host.Select(other);
+    host.Print(TextImage(100, 77));
+  }
+  host.Select(mode);
+  expect_first("all other print modes");
+
+  Image cmyk(99, 33, 4, [](int x, int y, int i) { return x * y * i; });
+  host.Print(cmyk);
+  expect_first("a CMYK page");
+
+  host.Must(QXHR_StartJob(host.instance));
+  Image wrong = picture;
+  wrong.dpi = 599;
+  EXPECT_EQ(host.StartPage(wrong), uint32_t{QXHR_ERR_PARAM_OUTRANGE});
+  host.Must(host.StartPage(cmyk));
+  host.Must(host.Band(cmyk, 0, 15));
+  host.Must(QXHR_EndPage(host.instance, 0));
+  host.Must(QXHR_EndJob(host.instance));
+  expect_first("a refused page and one that ended early");
+}
+
+}  // namespace
+}  // namespace qxhr

@@ -1,0 +1,100 @@
+// The printed picture has the tones of the picture that went in.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cmath>
+
+#include "tests/sample_host.h"
+
+namespace qxhr {
+namespace {
+
+struct Area {
+  int32_t left, top, right, bottom;
+};
+
+// Share of the paper that an ink covers, 0 to 1; larger dots cover more.
+double Coverage(const PrintedPage& page, uint8_t ink, int32_t bits, const Area& area) {
+  int64_t sum = 0;
+  for (int32_t y = area.top; y < area.bottom; ++y)
+    for (int32_t x = area.left; x < area.right; ++x) sum += page.Dot(ink, x, y);
+  const double places = double(area.right - area.left) * (area.bottom - area.top);
+  return double(sum) / ((1 << bits) - 1) / places;
+}
+
+// What the paper reflects of red, green and blue light, 0 to 1.
+std::array<double, 3> Colour(const PrintedPage& page, int32_t bits, const Area& area) {
+  const double largest = (1 << bits) - 1;
+  std::array<double, 3> sum{};
+  for (int32_t y = area.top; y < area.bottom; ++y)
+    for (int32_t x = area.left; x < area.right; ++x)
+      for (size_t i = 0; i < 3; ++i)
+        sum[i] += (1 - page.Dot("CMY"[i], x, y) / largest) * (1 - page.Dot('K', x, y) / largest);
+  for (double& part : sum) part /= double(area.right - area.left) * (area.bottom - area.top);
+  return sum;
+}
+
+TEST(Tones, FlatColoursKeepTheirTones) {
+  constexpr int32_t kSize = 128;
+  const Area all{0, 0, kSize, kSize};
+  for (const SampleMode& mode : SampleModes()) {
+    SCOPED_TRACE(testing::Message() << "mode " << mode.number());
+    SampleHost host({.mode = mode, .threads = 2});
+    using Rgb = std::array<int, 3>;
+    for (const Rgb& rgb :
+         {Rgb{255, 255, 255}, {128, 128, 128}, {230, 240, 225}, {200, 60, 30}, {20, 40, 200}, {0, 0, 0}}) {
+      const PrintedPage page =
+          host.Print(Image(kSize, kSize, 3, [&](int, int, int i) { return rgb[static_cast<size_t>(i)]; }));
+      const auto colour = Colour(page, mode.bits, all);
+      for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(colour[i], rgb[i] / 255.0, 0.015) << rgb[0] << " " << rgb[1] << " " << rgb[2];
+    }
+    const std::array<int, 4> cmyk = {129, 0, 20, 61};
+    const PrintedPage page =
+        host.Print(Image(kSize, kSize, 4, [&](int, int, int i) { return cmyk[static_cast<size_t>(i)]; }));
+    for (size_t i = 0; i < 4; ++i)
+      EXPECT_NEAR(Coverage(page, "CMYK"[i], mode.bits, all), cmyk[i] / 255.0, 0.01) << "ink " << i;
+  }
+}
+
+TEST(Tones, InkValuesChangeTheirInkAlone) {
+  constexpr int32_t kSize = 128, kInkValues = 619;
+  for (const SampleMode& mode : {SampleMode{}, SampleMode{SampleMode::kFineDiffusion, 2, 1}}) {
+    SCOPED_TRACE(mode.number());
+    SampleHost host({.mode = mode});
+    const std::vector<int32_t> inks = host.Get(SampleHost::kInks);
+    for (size_t less = 0; less < inks.size(); ++less) {
+      std::vector<int32_t> values(inks.size(), 1024);
+      values[less] = 512;
+      host.Must(QXHR_SetValue(host.instance, kInkValues, values.data(), 4));
+      const PrintedPage page = host.Print(Image(kSize, kSize, 4, [](int, int, int) { return 128; }));
+      for (size_t i = 0; i < inks.size(); ++i)
+        EXPECT_NEAR(Coverage(page, kSampleColours[static_cast<size_t>(inks[i] - kSampleBlack)], mode.bits,
+                             {0, 0, kSize, kSize}),
+                    i == less ? 0.25 : 0.5, 0.01)
+            << "ink " << inks[i] << ", less of " << inks[less];
+    }
+  }
+}
+
+// Every few lines of a gradient have the tone of the picture there: no step, and no lost or doubled line
+// where one worker thread's lines meet the next one's. Error diffusion begins anew there, with some dots too
+// many.
+TEST(Tones, GradientsHaveNoSteps) {
+  constexpr int32_t kWidth = 256, kHeight = 400, kStrip = 4;
+  const Image gradient(kWidth, kHeight, 3, [](int, int y, int) { return 255 - y * 255 / kHeight; });
+  for (const SampleMode& mode : SampleModes()) {
+    if (mode.interleaved) continue;  // prints the same dots
+    SCOPED_TRACE(testing::Message() << "mode " << mode.number());
+    SampleHost host({.mode = mode, .threads = 8});
+    const PrintedPage page = host.Print(gradient, {200});
+    for (int32_t y = 0; y < kHeight; y += kStrip) {
+      const double tone = 1 - (y + kStrip / 2.0) / kHeight;
+      EXPECT_NEAR(Colour(page, mode.bits, {0, y, kWidth, y + kStrip})[1], tone, mode.bits == 1 ? 0.1 : 0.03)
+          << y;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qxhr
