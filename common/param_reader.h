@@ -36,7 +36,7 @@ class ParamReader {
   }
 
   // Element `index` as a number; nothing when it is absent or the parameter is a text.
-  std::optional<int64_t> Number(const Raw& raw, int32_t index = 0) const {
+  static std::optional<int64_t> Number(const Raw& raw, int32_t index = 0) {
     if (index < 0 || index >= raw.count) return std::nullopt;
     switch (raw.type) {
       case kParamSint32:

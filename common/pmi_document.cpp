@@ -127,6 +127,7 @@ uint32_t ReadStep(const TdffValue* row, uint32_t& limit, int32_t& value) {
 std::vector<TdffRule::Item> RuleItems(const TdffValue& rule, int32_t tag) {
   const TdffValue* part = rule.Find(tag);
   if (!part) throw TdffException(TDFF_ERR_NOTSUPPORT);
+  if (part->type != kTdffChunk) throw TdffException(TDFF_ERR_PARAM);  // no conditions would always fire
   std::vector<TdffRule::Item> items;
   for (const TdffValue& item : part->items) {
     auto values = item.Ints();

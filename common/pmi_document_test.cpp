@@ -153,6 +153,15 @@ TEST(PmiDocument, IncompleteDefinitionsAreTakenAsFarAsTheyGo) {
   }
 }
 
+TEST(PmiDocument, ARuleWithoutReadableConditionsIsNoRule) {
+  const TdffValue damaged =
+      TdffChunkOf(0, {TdffIntsOf(kPmiRuleConditions, {1}), TdffChunkOf(kPmiRuleActions, {})});
+  PmiDocument document;
+  ASSERT_EQ(document.OpenMemory(TdffImage({TdffChunkOf(kPmiRuleGroups, {TdffChunkOf(0, {damaged})})})), 0u);
+  std::vector<std::vector<TdffRule>> rules;
+  EXPECT_EQ(document.GetRules(rules), TDFF_ERR_PARAM) << "it would always apply";
+}
+
 TEST(PmiDocument, DefinitionsCanBeChangedInATree) {
   const std::vector<uint8_t> image = SmallestPrintModeFile().Image();
   PmiDocument document;

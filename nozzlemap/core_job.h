@@ -2,6 +2,7 @@
 // It keeps the books of a page: which lines have come, which scan is next, and which lines that scan needs.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 
 #include "nozzlemap/commands.h"
@@ -51,8 +52,11 @@ class NmCoreJob : public NmJob {
     return resource_.feed_values.empty() ? resource_.resolution_y : resource_.feed_unit;
   }
   bool host_margins() const { return resource_.top_margin <= 0 && resource_.bottom_margin <= 0; }
-  int32_t top_margin() const { return host_margins() ? margins_.top : resource_.top_margin; }
-  int32_t bottom_margin() const { return host_margins() ? margins_.bottom : resource_.bottom_margin; }
+  // A page never has more lines than the host said: negative margins count as none.
+  int32_t top_margin() const { return std::max(host_margins() ? margins_.top : resource_.top_margin, 0); }
+  int32_t bottom_margin() const {
+    return std::max(host_margins() ? margins_.bottom : resource_.bottom_margin, 0);
+  }
   int64_t PageLines(int64_t length) const { return length - top_margin() - bottom_margin(); }
   bool endless() const { return setup_.paper_source == 3; }
   bool records() const { return setup_.flags & kNmRecords; }

@@ -32,7 +32,7 @@ const std::string& SampleFolder() {
   return folder.path();
 }
 
-SampleHost::SampleHost(const HostSetup& setup) : mode_(setup.mode.number()), keep_(setup.keep) {
+SampleHost::SampleHost(const HostSetup& setup) : mode_(setup.mode), keep_(setup.keep) {
   auto settings = setup.settings;
   settings.insert(settings.end(), {{"HT_ThreadNum", std::to_string(setup.threads)},
                                    {"NM_SpoolBufferSize", std::to_string(setup.ring_megabytes)}});
@@ -47,8 +47,8 @@ SampleHost::SampleHost(const HostSetup& setup) : mode_(setup.mode.number()), kee
 }
 
 void SampleHost::Select(const SampleMode& mode) {
-  mode_ = mode.number();
-  Set(kPrintMode, mode_);
+  mode_ = mode;
+  Set(kPrintMode, mode.number());
 }
 
 std::vector<int32_t> SampleHost::Get(int32_t param) {

@@ -94,7 +94,7 @@ class SampleHost {
   static int32_t TakeRows(void* host, uint8_t** planes, int32_t ink_num, const int32_t*, const QxhrRect* rect,
                           int32_t, int32_t line_bytes, int32_t);
 
-  int32_t mode_;
+  SampleMode mode_;
   bool keep_;
 };
 

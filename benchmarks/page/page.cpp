@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 
 #include "tests/sample_host.h"
@@ -24,13 +25,18 @@ double PeakMemory() {
   return megabytes;
 }
 
-// Seconds that the fastest of three pages takes. The host drops what it gets.
-double PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Image& band) {
+struct Time {
+  double wall = 1e9, processors = 1e9;  // seconds; of all processors together
+};
+
+// Of the fastest of three pages. The host drops what it gets.
+Time PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Image& band) {
   SampleHost host({.mode = mode, .threads = threads, .spool_type = spool_type, .keep = false});
   host.Must(QXHR_StartJob(host.instance));
-  double fastest = 1e9;
+  Time fastest;
   for (int page = 0; page < 3; ++page) {
     const auto start = std::chrono::steady_clock::now();
+    const std::clock_t processors = std::clock();
     band.height = kHeight;
     host.Must(host.StartPage(band));
     for (int32_t top = 0; top < kHeight; top += kBandLines) {
@@ -40,7 +46,8 @@ double PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Im
     }
     host.Must(QXHR_EndPage(host.instance, 1));
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-    fastest = std::min(fastest, time.count());
+    fastest.wall = std::min(fastest.wall, time.count());
+    fastest.processors = std::min(fastest.processors, double(std::clock() - processors) / CLOCKS_PER_SEC);
   }
   host.Must(QXHR_EndJob(host.instance));
   return fastest;
@@ -58,14 +65,15 @@ int main() {
                                    std::pair("  interleaved", SampleMode{SampleMode::kDiffusion, 1, 1})}) {
     for (const int32_t threads : {1, 8}) {
       // Ink amounts are separated only, halftoned rows come without commands.
-      const double separated = PrintPage(mode, threads, QXHR_SPOOL_INK_AMOUNTS, band);
-      const double halftoned = PrintPage(mode, threads, QXHR_SPOOL_HALFTONE, band);
+      const Time separated = PrintPage(mode, threads, QXHR_SPOOL_INK_AMOUNTS, band);
+      const Time halftoned = PrintPage(mode, threads, QXHR_SPOOL_HALFTONE, band);
       PeakMemory();
-      const double printed = PrintPage(mode, threads, QXHR_SPOOL_COMMANDS, band);
-      const auto share = [&](double seconds) { return 100 * std::max(seconds, 0.0) / printed; };
+      const Time printed = PrintPage(mode, threads, QXHR_SPOOL_COMMANDS, band);
+      const auto share = [&](double seconds) { return 100 * std::max(seconds, 0.0) / printed.processors; };
       std::printf("%-18s%8d%12.1f%11.0f %%%11.0f %%%20.0f %%%10.1f\n", name, threads,
-                  1e-6 * kWidth * kHeight / printed, share(separated), share(halftoned - separated),
-                  share(printed - halftoned), PeakMemory());
+                  1e-6 * kWidth * kHeight / printed.wall, share(separated.processors),
+                  share(halftoned.processors - separated.processors),
+                  share(printed.processors - halftoned.processors), PeakMemory());
     }
   }
 }

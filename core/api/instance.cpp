@@ -163,15 +163,14 @@ Result QxhrInstance::RefuseUnbuilt() {
   return 0;
 }
 
-// Parameters that the instance itself knows; the print-mode file need not define all of them. The spool type
-// decides which print modes there are.
+// Parameters that the instance itself knows; the print-mode file need not define all of them.
 void QxhrInstance::WriteOwnParams() {
   store_.SetNumber(kParamSpoolType, spool_type_);
   store_.SetNumber(kParamCoreVersionNumber, kCoreVersionNumber);
   store_.SetText(kParamCoreVersion, kCoreVersion);
   if (spool_type_ == QXHR_SPOOL_DIRECT_6) store_.SetNumber(kParamSpoolBufferSize, 0);  // no callback thread
   int32_t modes = 0;
-  store_.EnumPmIndex(nullptr, &modes);
+  store_.EnumPmIndex(nullptr, &modes);  // counts them anew: the spool type decides which there are
 }
 
 Result QxhrInstance::NeedJobCtrl() {

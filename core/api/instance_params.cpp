@@ -128,7 +128,7 @@ Result QxhrInstance::PrvPrepareReqResource() const {
 Result QxhrInstance::PrvGetIDFData1(void** output, const QXHR_IDF_INPUT& input) {
   const int32_t step = page_.images[0].bytes_for_next_pixel;
   if (step == 0) return QXHR_ERR_INTERNAL;
-  const int32_t samples = input.size / step;
+  const int32_t samples = step > 0 ? input.size / step : 0;  // below 0: halftoned already
   if (samples <= 0) return 0;
   if (!input.data || !*output) return QXHR_ERR_INTERNAL;
   if (Result r = NeedJobCtrl()) return r;

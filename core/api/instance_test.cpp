@@ -1,4 +1,6 @@
 // The exported functions as a host meets them: creation, call order, bands, details of failures.
+#include <limits>
+
 #include "core/api/instance_fixture.h"
 
 namespace qxhr {
@@ -208,6 +210,31 @@ TEST(Bands, AreRefusedBeforeAnythingIsRead) {
   BANDBMP_INFO band{nullptr, 400, 0};
   EXPECT_EQ(QXHR_BandOut(instance, 1, &area, 1, &band), kNull);
   EXPECT_EQ(QXHR_BandOut(instance, 1, nullptr, 1, &band), kNull);
+}
+
+TEST(ColourSamples, AreCountedByThePagesPixels) {
+  PrintModeFile file = TestModes();
+  file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, QXHR_DATA_HALFTONED}));
+  TestInstance instance(file);
+  HostPage page;
+  uint8_t samples[9] = {1, 2, 3, 4, 5, 6, 7, 8, 9}, inks[12] = {};
+  const auto convert = [&](int32_t size) {
+    void* output = inks;
+    QXHR_IDF_INPUT input{samples, size};
+    return QXHR_PrvGetIDFData1(instance, &output, &input);
+  };
+  ASSERT_EQ(QXHR_StartJob(instance), 0u);
+  EXPECT_EQ(convert(9), Result{QXHR_ERR_CALL_ORDER});
+  ASSERT_EQ(page.Start(instance), 0u) << instance.ErrorText();
+  EXPECT_EQ(convert(9), 0u);
+  EXPECT_EQ(std::vector<uint8_t>(inks, inks + 12),
+            (std::vector<uint8_t>{1, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(QXHR_EndPage(instance, 1), 0u);
+
+  page.channels[0] = 200;  // halftoned pixels have no size in bytes
+  page.images[0] = {720, 720, 100, 50, QXHR_DATA_HALFTONED, 1, page.channels.data(), -1};
+  ASSERT_EQ(page.Start(instance), 0u) << instance.ErrorText();
+  EXPECT_EQ(convert(std::numeric_limits<int32_t>::min()), 0u);
 }
 
 TEST(Trace, WritesCallsAndDumpsOnlyBandsOnThePage) {

@@ -56,9 +56,7 @@ constexpr Capability kCapabilities[] = {
     {kParamSupportedChannelCodes, nullptr, &PageRecords::channel_codes, 1, "support_input_data_ch", nullptr},
 };
 
-// Geometric processing hands in the page and its filtered copy.
-enum { kGeometricEdge = 3, kGeometricAnyResolution = 4 };
-constexpr int32_t kGeometricImages = 2;
+constexpr int32_t kGeometricImages = 2;  // the page and its filtered copy
 
 CodeList ToCodeList(const std::vector<int32_t>& codes) {
   CodeList list;

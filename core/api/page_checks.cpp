@@ -156,9 +156,8 @@ Result HSCtrl::CheckDataType(int32_t index, const IMAGE_INFO& image, bool& secon
 }
 
 bool HSCtrl::IsResolutionSupported(const IMAGE_INFO& image) const {
-  constexpr int32_t kAnyResolution = 4;  // geometric mode
   const int32_t x = image.image_res_x, y = image.image_res_y;
-  if (geometric_mode == kAnyResolution) return true;
+  if (geometric_mode == kGeometricAnyResolution) return true;
   if (store->Int(kParamHalftoneResX) == x && store->Int(kParamHalftoneResY) == y) return true;
   if (image.data_type == QXHR_DATA_HALFTONED) return false;
   const std::vector<int32_t> pairs = store->Ints(kParamSupportedResolutions);

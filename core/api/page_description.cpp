@@ -97,7 +97,7 @@ Result HSCtrl::SetPageInfo(const BASE_INFO* base_info, int32_t image_info_num, c
   return 0;
 }
 
-Result HSCtrl::SetBandInfo(std::span<const AREA_INFO> band_areas, int32_t band_bitmap_count) {
+void HSCtrl::SetBandInfo(std::span<const AREA_INFO> band_areas, int32_t band_bitmap_count) {
   band_count = band_bitmap_count;
   areas.assign(band_areas.begin(), band_areas.end());
   const auto moved = [&](int32_t line) {
@@ -108,7 +108,6 @@ Result HSCtrl::SetBandInfo(std::span<const AREA_INFO> band_areas, int32_t band_b
     area.band_rect.top = moved(area.band_rect.top);
     area.band_rect.bottom = moved(area.band_rect.bottom);
   }
-  return 0;
 }
 
 }  // namespace qxhr

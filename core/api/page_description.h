@@ -23,6 +23,9 @@ constexpr int32_t kMaxImages = 10;
 constexpr int32_t kMaxConversions = 10;
 constexpr int32_t kMaxGroups = 3;
 
+// Values of PageRecords::geometric_mode in which the page comes together with its filtered copy.
+enum { kGeometricEdge = 3, kGeometricAnyResolution = 4 };
+
 // Image numbers; entries behind `count` are -1.
 struct ImageList {
   int32_t count = 0;
@@ -115,7 +118,7 @@ class HSCtrl : public PageRecords {
   Result SetPageInfo(const BASE_INFO* base_info, int32_t image_info_num, const IMAGE_INFO* image_info,
                      int32_t conv_info_num, const CONV_INFO* conv_info);
   // Keeps the areas of a band in `areas`, moved by the page's offset.
-  Result SetBandInfo(std::span<const AREA_INFO> band_areas, int32_t band_bitmap_count);
+  void SetBandInfo(std::span<const AREA_INFO> band_areas, int32_t band_bitmap_count);
 
   const std::string& message() const { return message_; }  // of the last SetPageInfo; empty after a good one
 

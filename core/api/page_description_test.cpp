@@ -103,6 +103,13 @@ TEST_F(PageTest, NamesTheFirstFault) {
          p.conversions[0].p_custom_param = &custom;
        },
        kRange, "CONV_INFO[0] p_custom_param[0] is invalid \n"},
+      {"more custom values than the parameter takes, or the host has",
+       [](HostPage& p) {
+         custom = {625, 1 << 30, percents};
+         p.conversions[0].custom_param_num = 1;
+         p.conversions[0].p_custom_param = &custom;
+       },
+       kRange, "CONV_INFO[0] p_custom_param[0] is invalid \n"},
       {"paper", [](HostPage& p) { p.base.paper_size_x = 0; }, kRange, "BASE_INFO paper_size_x(0) < 1\n"},
       {"two groups for one head",
        [](HostPage& p) {

@@ -198,7 +198,7 @@ std::vector<int32_t> CPRTInfoSet::ToInts(int32_t id, const void* values, int32_t
   const ParamReader::Raw raw{static_cast<const uint8_t*>(values), count, 0,
                              is_bool ? kParamSint32 : entry->type};
   for (int32_t i = 0; i < count; ++i)
-    if (const auto number = ParamReader().Number(raw, i)) ints.push_back(static_cast<int32_t>(*number));
+    if (const auto number = ParamReader::Number(raw, i)) ints.push_back(static_cast<int32_t>(*number));
   return ints;
 }
 
@@ -249,6 +249,7 @@ Result CPRTInfoSet::CheckCustomValues(const QXHR_CUSTOM_PARAM& custom) const {
   if (!table_) return QXHR_ERR_INTERNAL;
   if (Result r = ConvertParamID(custom.id, &id)) return r;
   if (IsByteParam(custom.id)) return table_->CheckValue(id, custom.the_value, custom.num, false);
+  if (Result r = table_->CheckCount(id, custom.num)) return r;  // the host's list may be shorter
   const std::vector<int64_t> numbers(custom.the_value, custom.the_value + custom.num);
   std::vector<uint8_t> elements;
   if (Result r = table_->ToElements(id, numbers, elements)) return r == QXHR_ERR_FILE_DATA ? kOutOfRange : r;

@@ -57,7 +57,7 @@ class CPRTInfoSet {
   Result SetText(int32_t id, const std::string& text);  // with its NUL
 
   Result ConvertParamID(int32_t public_id, int32_t* id) const;
-  // Print modes that the host may select with the instance's spool type.
+  // Print modes that the host may select with the instance's spool type. Keeps their number in parameter 259.
   Result EnumPmIndex(int32_t* modes, int32_t* count);
   // Values that the host gave a conversion: int32 each, but bytes for parameters of texts and bytes.
   Result CheckCustomValues(const QXHR_CUSTOM_PARAM& custom) const;

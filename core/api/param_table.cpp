@@ -89,25 +89,6 @@ Result CheckElements(const ParamEntry& entry, const void* values, int32_t count)
   });
 }
 
-Result CheckEntry(const ParamEntry& entry, const ParamTypeInfo& type, const void* values, int32_t count) {
-  const bool empty = !values || count == 0;
-  if (!type.is_array) {
-    if (empty) return QXHR_ERR_PARAM_NOT_SUPPORT;
-    return count == 1 ? CheckElements(entry, values, 1) : Result{QXHR_ERR_PARAM_OUTRANGE};
-  }
-  if (count < 0) return QXHR_ERR_PARAM_OUTRANGE;
-  if (empty) return entry.limits.empty_allowed ? 0 : QXHR_ERR_PARAM_OUTRANGE;
-  if (entry.limits.count_check == 1) {
-    const auto& ranges = entry.limits.count_ranges;
-    if (std::none_of(ranges.begin(), ranges.end(),
-                     [&](const IntRange& r) { return count >= r.low && count <= r.high; }))
-      return QXHR_ERR_PARAM_OUTRANGE;
-  }
-  if (Result r = CheckElements(entry, values, count)) return r;
-  const bool is_text = entry.type == kParamString;
-  return is_text && !std::memchr(values, 0, static_cast<size_t>(count)) ? QXHR_ERR_PARAM_OUTRANGE : 0;
-}
-
 // The stored elements as text, as the table dump shows them.
 std::string ValueText(const ParamEntry& entry, const ParamTypeInfo& type) {
   const void* value = type.is_array ? entry.buffer.data() : entry.scalar.data();
@@ -198,11 +179,34 @@ Result ParamTable::CopyValue(int32_t id, void* buffer, int32_t* count, bool is_p
   return 0;
 }
 
+Result ParamTable::CheckCount(int32_t id, int32_t count) const {
+  const ParamEntry* entry = GetItem(id);
+  if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
+  const ParamTypeInfo* type = FindParamType(entry->type);
+  if (!type) return QXHR_ERR_INTERNAL;
+  if (!type->is_array && count == 0) return QXHR_ERR_PARAM_NOT_SUPPORT;
+
+  const ParamLimits& limits = entry->limits;
+  const auto fits = [&](const IntRange& r) { return count >= r.low && count <= r.high; };
+  bool allowed = count > 0;
+  if (!type->is_array)
+    allowed = count == 1;
+  else if (count == 0)
+    allowed = limits.empty_allowed;
+  else if (count > 0 && limits.count_check == 1)
+    allowed = std::any_of(limits.count_ranges.begin(), limits.count_ranges.end(), fits);
+  return allowed ? 0 : QXHR_ERR_PARAM_OUTRANGE;
+}
+
 Result ParamTable::CheckValue(int32_t id, const void* values, int32_t count, bool is_public) const {
   const ParamEntry* entry = GetItem(id);
   if (!entry || (is_public && entry->access != 0 && entry->access != 2)) return QXHR_ERR_PARAM_OUTRANGE;
-  const ParamTypeInfo* type = FindParamType(entry->type);
-  return type ? CheckEntry(*entry, *type, values, count) : Result{QXHR_ERR_INTERNAL};
+  if (!values && count > 0) count = 0;
+  if (Result r = CheckCount(id, count)) return r;
+  if (count == 0) return 0;
+  if (Result r = CheckElements(*entry, values, count)) return r;
+  const bool is_text = entry->type == kParamString;
+  return is_text && !std::memchr(values, 0, static_cast<size_t>(count)) ? QXHR_ERR_PARAM_OUTRANGE : 0;
 }
 
 Result ParamTable::SetValue(int32_t id, const void* values, int32_t count, bool is_public) {
@@ -319,16 +323,17 @@ Result ParamTable::ToElements(int32_t id, const TdffValue& stored, std::vector<u
   if (!type) return QXHR_ERR_INTERNAL;
   if (stored.type == kTdffChunk) return QXHR_ERR_FILE_DATA;
   const bool is_double = entry->type == kParamDouble || entry->type == kParamDoubleArray;
+  const bool is_pair = stored.type == kTdffPair || stored.type == kTdffUnsignedPair;
   const bool same_kind = is_double == (stored.type == kTdffDouble);
   const bool same_width = TdffElementSize(stored.type) == static_cast<uint32_t>(type->element_size);
-  if (stored.data.empty() || (same_kind && same_width && stored.type != kTdffPair)) {
+  if (stored.data.empty() || (same_kind && same_width && !is_pair)) {
     elements = stored.data;
     return 0;
   }
   std::vector<int64_t> numbers;
   if (const auto ints = stored.Ints()) {
     numbers.assign(ints->begin(), ints->end());
-  } else if (stored.type == kTdffInt64 || stored.type == kTdffInt64 + 1) {
+  } else if (stored.type == kTdffInt64 || stored.type == kTdffUint64) {
     for (int32_t i = 0; i < static_cast<int32_t>(stored.count()); ++i)
       numbers.push_back(ElementAt<int64_t>(stored.data.data(), i));
   } else {

@@ -70,6 +70,7 @@ class ParamTable {
   // lie in the parameter's own storage. A refused value changes nothing.
   Result SetValue(int32_t id, const void* values, int32_t count, bool is_public);
   Result CheckValue(int32_t id, const void* values, int32_t count, bool is_public) const;
+  Result CheckCount(int32_t id, int32_t count) const;  // the part of it that reads no element
   Result SetDefault(int32_t id, const void* values, int32_t count);
   Result RestoreDefault(int32_t id);
 

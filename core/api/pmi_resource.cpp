@@ -21,7 +21,6 @@ Result CheckKind(uint32_t opened, const PmiDocument& document, int kind) {
   return 0;
 }
 
-// A document that is asked only once needs no caches.
 Result ReadAndCheck(const std::string& path, int kind, std::vector<uint8_t>& image) {
   if (Result r = ReadWholeFile(path, image)) return r;
   if (Result r = CheckTdffResourceTypeInMemory(image, kind)) return r | kFromPrintModes;

@@ -70,7 +70,6 @@ Result CPRTInfoSet::ApplyCustomDefinitions(int32_t mode) {
     }
     if (!info.has_value) continue;
     if (table_->ResetValue(info.id)) return QXHR_ERR_FILE_DATA;
-    if (info.value.data.empty()) continue;
     if (StoreFromFile(info.id, info.value, true)) {
       message_ = MessageText("Initialize Custom Parameter Error! : Set default value(id = %s) failed.\n",
                              entry->name.c_str());
@@ -160,7 +159,7 @@ Result CPRTInfoSet::LoadLayerSettings(int32_t out_group_num) {
   uint32_t error = resource.OpenFile(path);
   if (!error) error = resource.root().GetValue({kLayerSettings, block}, value);
   if (error) return TdffErrorToResult(error);
-  return value.data.empty() ? 0 : StoreFromFile(kParamLayerSettings, value, false);
+  return value.count() == 0 ? 0 : StoreFromFile(kParamLayerSettings, value, false);
 }
 
 Result CPRTInfoSet::ApplyDependentParams() {
@@ -217,7 +216,7 @@ bool CPRTInfoSet::Fires(const TdffRule& rule) const {
     ParamReader::Raw raw = Reader().Get(condition.id);
     if (raw.type == kParamString) raw.type = kParamUint08Array;
     for (int32_t i = 0; i < raw.count; ++i) {
-      const auto value = ParamReader().Number(raw, i);
+      const auto value = ParamReader::Number(raw, i);
       if (!value || !Matches(condition.values[static_cast<size_t>(i)], *value)) return false;
     }
     return true;

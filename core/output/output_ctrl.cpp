@@ -90,9 +90,10 @@ Result OutputCtrl::BeginPrint() { return PrintOn() ? SendAt(kStageJob, {kCommand
 
 Result OutputCtrl::EndJob() {
   FirstFailure failure;
-  if (InkCalcOn()) failure.Add(ink_.ReadModuleAmounts());
+  const Result estimate = InkCalcOn() ? ink_.ReadModuleAmounts() : 0;
   if (PrintOn()) failure.Add(SendJobEnd());
   if (spooler_) failure.Add(spooler_->StopCallbackThread());
+  failure.Add(estimate);  // must not hide that the host refused data
   repeat_ = false;
   return failure.result();
 }

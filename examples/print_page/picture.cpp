@@ -2,8 +2,9 @@
 
 #include <png.h>
 
-#include <algorithm>
 #include <stdexcept>
+
+#include "examples/sample_printer/sample_printer.h"
 
 Picture ReadPng(const std::string& path) {
   png_image png{};
@@ -29,26 +30,27 @@ void WritePng(const std::string& path, const Picture& picture) {
     throw std::runtime_error(path + ": " + png.message);
 }
 
-Picture PaintPage(const qxhr::PrintedPage& page, int width, int height, int bits) {
-  // What an ink swallows: cyan red light, magenta green light, yellow blue light, black all of it.
+Picture PrintedPicture(const std::vector<uint8_t>& commands, int print_mode, int width, int height) {
+  const qxhr::SampleMode mode = qxhr::SampleModeOf(print_mode);
+  qxhr::PrintedPage page(qxhr::SamplePrintHead(mode));
+  page.Print(commands);
+
+  // What an ink swallows of red, green and blue light.
   constexpr struct {
     uint8_t ink;
-    bool red, green, blue;
-  } kInks[] = {{'C', 1, 0, 0}, {'M', 0, 1, 0}, {'Y', 0, 0, 1}, {'K', 1, 1, 1}};
-  const int largest = (1 << bits) - 1;
-
+    bool swallows[3];
+  } kInks[] = {{'C', {true, false, false}},
+               {'M', {false, true, false}},
+               {'Y', {false, false, true}},
+               {'K', {true, true, true}}};
+  const int largest = (1 << mode.bits) - 1;  // dot
   Picture picture(width, height);
-  for (const auto& ink : kInks) {
-    for (int y = 0; y < height; ++y) {
-      for (int x = 0; x < width; ++x) {
-        const int dot = page.Dot(ink.ink, x, y);
-        if (dot == 0) continue;
-        uint8_t* pixel = picture.Pixel(x, y);
-        const bool swallows[] = {ink.red, ink.green, ink.blue};
-        for (int i = 0; i < 3; ++i)
-          if (swallows[i]) pixel[i] = static_cast<uint8_t>(pixel[i] * (largest - dot) / largest);
-      }
-    }
-  }
+  for (const auto& ink : kInks)
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x)
+        if (const int dot = page.Dot(ink.ink, x, y))
+          for (int i = 0; i < 3; ++i)
+            if (uint8_t& light = picture.Pixel(x, y)[i]; ink.swallows[i])
+              light = static_cast<uint8_t>(light * (largest - dot) / largest);
   return picture;
 }

@@ -5,8 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "examples/printed_page/printed_page.h"
-
 struct Picture {
   int width = 0, height = 0;
   std::vector<uint8_t> rgb;  // three bytes a pixel, row by row
@@ -21,5 +19,5 @@ void WritePng(const std::string& path, const Picture& picture);
 // Text, lines, gradients and something like a photograph.
 Picture TestPicture();
 
-// What a printed page looks like, one pixel a dot. `bits` a dot, as in the printer's commands.
-Picture PaintPage(const qxhr::PrintedPage& page, int width, int height, int bits);
+// What the sample printer makes of a page's commands in that print mode, one pixel a dot.
+Picture PrintedPicture(const std::vector<uint8_t>& commands, int print_mode, int width, int height);

@@ -13,12 +13,11 @@
 #include <vector>
 
 #include "examples/print_page/picture.h"
-#include "examples/sample_printer/sample_printer.h"
 #include "qxhr/qxhr.h"
 
 namespace {
 
-// Public numbers of the parameters that this host uses. The printer's print-mode file defines them.
+// Numbers that the printer's print-mode file defines: parameters and their values.
 enum Param : int32_t {
   kPrintMode = 102,
   kEstimateInk = 519,
@@ -26,6 +25,9 @@ enum Param : int32_t {
   kJobName = 522,
   kInkOrder = 531
 };
+constexpr int32_t kA4 = 1;       // paper
+constexpr int32_t kFromRgb = 1;  // colour reproduction
+constexpr int32_t kPrinterDpi = 600;
 
 class Host {
  public:
@@ -46,8 +48,9 @@ class Host {
     Check(QXHR_StartJob(instance_));
     StartPage(picture, dpi);
     for (int32_t top = 0; top < picture.height; top += kBandLines) {
-      SendBand(picture, top, std::min(top + kBandLines, picture.height));
-      ShowProgress(top, picture.height);
+      const int32_t bottom = std::min(top + kBandLines, picture.height);
+      SendBand(picture, top, bottom);
+      ShowProgress(bottom, picture.height);
     }
     Check(QXHR_EndPage(instance_, 1));  // 0: the page ends early, its rest is thrown away
     Check(QXHR_EndJob(instance_));
@@ -72,9 +75,9 @@ class Host {
   void StartPage(const Picture& picture, int32_t dpi) {
     int32_t channels = QXHR_CH_RGB, inks = QXHR_INKS_ALL;
     BASE_INFO base{};
-    base.paper_size_id = 1;  // A4; the engine writes width and height
+    base.paper_size_id = kA4;  // the engine writes width and height
     IMAGE_INFO image{dpi, dpi, picture.width, picture.height, QXHR_DATA_RGB, 1, &channels, 3};
-    CONV_INFO conversion{0, 1, &inks, qxhr::kSampleFromRgb, 0, nullptr};
+    CONV_INFO conversion{0, 1, &inks, kFromRgb, 0, nullptr};
     Check(QXHR_StartPage(instance_, &base, 1, &image, 1, &conversion));
   }
 
@@ -87,8 +90,8 @@ class Host {
 
   static void ShowProgress(int32_t line, int32_t lines) {
     constexpr int32_t kLongPage = 5000;
-    if (lines < kLongPage || line / kBandLines % 8 != 0) return;
-    std::fprintf(stderr, "\r%3d %%", static_cast<int>(100.0 * line / lines));
+    if (lines < kLongPage) return;
+    std::fprintf(stderr, "\r%3d %%%s", static_cast<int>(100.0 * line / lines), line == lines ? "\n" : "");
   }
 
   // The engine hands over printer commands as they come. 0 instead of 1 refuses them and ends the page.
@@ -109,8 +112,7 @@ class Host {
   void Check(uint32_t result) {
     if (result == QXHR_OK) return;
     char* text = nullptr;
-    int32_t origin = 0, detail = 0;
-    QXHR_GetErrDetails(instance_, &origin, &detail, &text);
+    QXHR_GetErrDetails(instance_, nullptr, nullptr, &text);
     throw std::runtime_error("result " + std::to_string(result >> 24) + ": " + text);
   }
 
@@ -128,14 +130,13 @@ void Run(int argc, char** argv) {
   host.Print(picture, dpi);
 
   WritePng(folder + "/picture.png", picture);
-  std::ofstream(folder + "/commands.prn", std::ios::binary)
-      .write(reinterpret_cast<const char*>(host.commands().data()),
+  std::ofstream file(folder + "/commands.prn", std::ios::binary);
+  file.write(reinterpret_cast<const char*>(host.commands().data()),
              static_cast<std::streamsize>(host.commands().size()));
-  qxhr::PrintedPage page(qxhr::SamplePrintHead(host.print_mode()));
-  page.Print(host.commands());
-  const auto dots = [&](int pixels) { return pixels * qxhr::kSampleResolution / dpi; };
-  const int32_t bits = host.print_mode() / 10 % 10;
-  WritePng(folder + "/page.png", PaintPage(page, dots(picture.width), dots(picture.height), bits));
+  if (!file.flush()) throw std::runtime_error("cannot write " + folder + "/commands.prn");
+  const auto dots = [&](int pixels) { return pixels * kPrinterDpi / dpi; };
+  WritePng(folder + "/page.png",
+           PrintedPicture(host.commands(), host.print_mode(), dots(picture.width), dots(picture.height)));
 
   std::printf("Picture:          %s/picture.png\nPrinter commands: %s/commands.prn\n", folder.c_str(),
               folder.c_str());

@@ -61,9 +61,7 @@ void DefineColours(PrintModeFile& file) {
   file.Define(IntsParam(kParamHalftoneOutInksetAll, engine_order));
   file.Define(IntsParam(kParamPrintInksetColor, {kSampleCyan, kSampleMagenta, kSampleYellow}));
   file.Define(IntsParam(kParamSourceInksetColor, {kSampleCyan, kSampleMagenta, kSampleYellow}));
-  for (int32_t id = kParamBrightness; id <= kParamContrast; ++id)
-    file.Define(WithRange(IntParam(id, 0), -50, 50));
-  for (int32_t id = kParamSaturation; id <= kParamBlueStrength; ++id)
+  for (int32_t id = kParamBrightness; id <= kParamBlueStrength; ++id)
     file.Define(WithRange(IntParam(id, 0), -50, 50));
   const std::pair<int32_t, int32_t> values[] = {
       {kParamGamma, -1},        {kParamMediaType, 0},       {kParamHalftoneType, 3},
@@ -87,7 +85,8 @@ void DefinePaper(PrintModeFile& file) {
   for (const int32_t id : {kParamTopMargin, kParamBottomMargin, kParamLeftMargin, kParamRightMargin})
     file.Define(IntParam(id, kMargin));
   file.Define(IntsParam(kParamSupportedResolutions, {300, 300, 400, 400, 600, 600, 1200, 1200}));
-  file.Define(IntParam(kParamBannerMode, 0));
+  file.Define(IntParam(kParamBannerMode, 0));  // needs roll paper when the passes are interleaved
+  file.Define(IntParam(kParamPaperSourceKind, 0));
   file.Define(IntParam(kParamPrintBidirectional, 1));
   file.Define(IntParam(kParamPrintUnit, 0));
   // A host that names the paper need not know its size; the numbers are for 360 dpi.
@@ -97,6 +96,8 @@ void DefinePaper(PrintModeFile& file) {
 
 void DefineJob(PrintModeFile& file) {
   file.Define(IntParam(kParamBandBitmapMax, 4));
+  file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK,
+                                                   -QXHR_DATA_CMYK, QXHR_DATA_INKS, -QXHR_DATA_INKS}));
   file.Define(Public(TextParam(kParamJobName)));
   file.Define(IntParam(kParamJobNameLength, 0));
   file.Define(IntParam(kParamDotCountMode, 0));

@@ -44,6 +44,8 @@ ResourceBytes BlueNoiseScreen() {
 constexpr int kBandLines = 64;             // of a raster block when the head prints whole lines
 constexpr int kNozzles = 128, kPitch = 5;  // of the interleaving head; lines between two nozzles
 
+enum PaperSource { kCutSheets = 0, kRollPaper = 3 };
+
 // Ink codes of the halftone engine: black is 0. The rows of the head lie 40 lines apart.
 std::vector<NmInkModel> HeadInks() {
   std::vector<NmInkModel> inks;
@@ -56,6 +58,7 @@ NmCoreModel InterleavingHead(int bits) {
   NmCoreModel model = InterleavedModel(HeadInks(), kNozzles, kPitch, bits);
   model.resolution_x = model.resolution_y = model.fire_resolution = kSampleResolution;
   model.base_unit = 2 * kSampleResolution;
+  model.paper_sources = 1 << kCutSheets | 1 << kRollPaper;
   model.compression = 3;
   return model;
 }
@@ -95,9 +98,8 @@ std::vector<uint8_t> SampleNozzleMapResource() {
                           {kSimpleTransformItem, SimpleTransformItem(kBandLines, 3, HeadInks())}});
 }
 
-PrintHead SamplePrintHead(int32_t print_mode) {
-  const int32_t bits = print_mode / 10 % 10;
-  return print_mode % 10 ? InterleavingHead(bits).Head() : PrintHead();
+PrintHead SamplePrintHead(const SampleMode& mode) {
+  return mode.interleaved ? InterleavingHead(mode.bits).Head() : PrintHead();
 }
 
 std::vector<uint8_t> SampleCommandResource() {

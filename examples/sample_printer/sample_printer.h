@@ -37,10 +37,11 @@ struct SampleMode {
   int32_t interleaved = 0;  // 1: neighbouring lines come from different passes of the head
   int32_t number() const { return halftone * 100 + bits * 10 + interleaved; }
 };
+constexpr SampleMode SampleModeOf(int32_t number) { return {number / 100, number / 10 % 10, number % 10}; }
 std::vector<SampleMode> SampleModes();
 
 // Where the nozzles are, for putting a page together from the commands.
-PrintHead SamplePrintHead(int32_t print_mode);
+PrintHead SamplePrintHead(const SampleMode& mode);
 
 // Writes everything into `folder`, which must exist, and answers the settings file's path. Throws when a file
 // cannot be written.

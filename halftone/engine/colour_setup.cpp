@@ -161,7 +161,8 @@ class TableBuilder {
 
   // One black ink: its curve stands on the grey axis of an otherwise empty RGB table.
   void LoadCurve() {
-    if (!record_.curve || record_.curve->stride != 1 || codes_ != std::vector<int32_t>{0})
+    if (!record_.curve || record_.curve->inputs != 1 || record_.curve->stride != 1 ||
+        codes_ != std::vector<int32_t>{0})
       Refuse(kSepLutFailed);
     const LutTable& curve = *record_.curve;
     StartWork(curve, 3);
@@ -200,15 +201,14 @@ class TableBuilder {
     const std::vector<int32_t>& listed = record_.node_positions;
     if (listed.empty()) return InitGridAxisTable(dimensions_, grid_size_, Width<Sample>::kStep);
     if (listed.size() != static_cast<size_t>(grid_size_)) Refuse(kOtherGridSize);
-    const std::vector<int32_t> positions = Axis(listed, record_.format == 1);
     // 8-bit lists may repeat a position; 16-bit ones leave at least one input between two nodes.
-    const int32_t least_step = record_.format == 1 ? 0 : 256;
-    bool good = positions.front() == 0 && positions.back() == Width<Sample>::kTop;
-    for (size_t i = 1; i < positions.size(); ++i)
-      good &= positions[i] >= 0 && positions[i] <= Width<Sample>::kTop &&
-              positions[i] - positions[i - 1] >= least_step;
+    const bool bytes = record_.format == 1;
+    const int32_t top = bytes ? 255 : Width<uint16_t>::kTop, least_step = bytes ? 0 : 256;
+    bool good = listed.front() == 0 && listed.back() == top;
+    for (size_t i = 1; good && i < listed.size(); ++i)
+      good = listed[i] >= listed[i - 1] + least_step && listed[i] <= top;
     if (!good) Refuse(kSepLutFailed);
-    return positions;
+    return Axis(listed, bytes);
   }
 
   const EngineJob& job_;

@@ -149,6 +149,12 @@ TEST(ColourSetup, RefusesTablesThatTheKernelsWouldLeave) {
            Case{"list falls", [&](Job& j) { list(j, 30, 5); }},
            Case{"list ends early", [&](Job& j) { list(j, 63, 254); }},
            Case{"list passes the end", [&](Job& j) { list(j, 62, 256); }},
+           Case{"list leaves the numbers below", [&](Job& j) { list(j, 30, INT32_MIN); }},
+           Case{"list leaves the numbers above",
+                [&](Job& j) {
+                  list(j, 30, INT32_MAX);
+                  j.job.setting.InkElement = 2;
+                }},
            Case{"short list",
                 [&](Job& j) {
                   j.record.node_positions = {0, 255};

@@ -115,11 +115,7 @@ void LinearizeDotLevels(DotLevelRecord& record) {
     std::array<int32_t, kMaxDotSizes> full{};
     full[largest] = kFullCoverage;
     record.amounts = Resample(record, even, full.data());
-    // The rounding of two sizes that give way to each other must not make the total fall.
-    record.base = Totals(record);
-    for (int level = 1; level < kLevels; ++level)
-      record.base[level] = std::max(record.base[level], record.base[level - 1]);
-    record.target = record.base;
+    record.base = record.target = Totals(record);
   }
   record.dec = {100, 100};
 }

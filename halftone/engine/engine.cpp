@@ -177,7 +177,9 @@ int32_t OZR_CPR_StartJob(OZR_CPR_INSTANCE* instance, OZR_CPR_JOB_SETTING* settin
 
 int32_t OZR_CPR_StartPage(OZR_CPR_INSTANCE* instance) {
   if (!instance) return 80001;
-  return instance->process && OZR_DoStartPage(*instance->process) == 0 ? 0 : 80002;
+  if (!instance->process) return 80002;
+  OZR_DoStartPage(*instance->process);
+  return 0;
 }
 
 int32_t OZR_CPR_Halftone(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int32_t* generate_flag,

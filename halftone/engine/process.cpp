@@ -183,10 +183,7 @@ void OZR_CreateHalftoneProcess(const EngineJob& job, OzrProcess& process, OzrRes
   process.tables = &set;
 }
 
-int32_t OZR_DoStartPage(OzrProcess& process) {
-  process.halftone.StartPage();
-  return 0;
-}
+void OZR_DoStartPage(OzrProcess& process) { process.halftone.StartPage(); }
 
 int32_t OZR_DoHalftone(OzrProcess& process, uint8_t* const* output, int32_t* generate_flag,
                        const ConvertCall& lines) {

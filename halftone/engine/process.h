@@ -27,8 +27,9 @@ void OZR_CreateHalftoneProcess(const EngineJob& job, OzrProcess& process, OzrRes
 // Turns the light-ink thresholds into dot levels of the colour table (threshold_levels.cpp).
 void OZR_SetThresholdLevels(const EngineJob& job, OzrResourceSet& set);
 
+void OZR_DoStartPage(OzrProcess& process);
+
 // 0 or a code of the band functions.
-int32_t OZR_DoStartPage(OzrProcess& process);
 int32_t OZR_DoHalftone(OzrProcess& process, uint8_t* const* output, int32_t* generate_flag,
                        const ConvertCall& lines);
 int32_t OZR_DoConvertColor(OzrProcess& process, uint8_t* const* output, int32_t* start, int32_t* size,

@@ -11,7 +11,6 @@ namespace {
 
 constexpr int32_t kTileSetFailed = 910002, kOffsetsFailed = 910003;
 constexpr int32_t kMargin = 4;  // the kernels read groups of four entries without a wrap
-constexpr uint16_t kLargestThreshold = 4095;
 
 std::shared_ptr<const TileData> CreateDitherTile(const ThresholdScreen& screen) {
   const int32_t width = screen.width, height = screen.height, stride = (width + kMargin) & ~1;
@@ -26,8 +25,7 @@ std::shared_ptr<const TileData> CreateDitherTile(const ThresholdScreen& screen) 
     const uint16_t* row = &thresholds[static_cast<size_t>(y) * width];
     const uint16_t* next = &thresholds[static_cast<size_t>((y + screen.y_shift) % height) * width];
     uint16_t* out = &data->entries[static_cast<size_t>(y) * stride];
-    for (int32_t x = 0; x < stride; ++x)
-      out[x] = std::min(x < width ? row[x] : next[x - width], kLargestThreshold);
+    for (int32_t x = 0; x < stride; ++x) out[x] = x < width ? row[x] : next[x - width];
   }
   data->tile = {width, height, screen.x_shift % width, screen.y_shift % height, data->entries.data(), stride};
   return data;

@@ -34,7 +34,8 @@ bool EdLaneTables::Build(const EdPlaneTables& from) {
   entries.assign(2 * kSecondTable, kEdIdle);
 
   const int32_t sizes = bits == 1 ? 1 : 3;
-  for (int table = 0; table < 2; ++table) {
+  const int tables = from.level_tables[0] == from.level_tables[1] ? 1 : 2;
+  for (int table = 0; table < tables; ++table) {
     const int32_t* levels = from.level_tables[table];
     for (int32_t size = dot_code - 1; size < sizes; ++size) {
       auto bytes = MakeByteTile(*tile, levels + size, sizes);

@@ -59,7 +59,8 @@ uint16_t* GetIntentRow(const InkPlaneBuffer* buffer, int32_t row);
 // conversion then writes nothing.
 bool SetOutputSpan(InkPlaneBuffer* buffer, int64_t first, int64_t end);
 
-// Marks the rows that have input: lines[r * plane_count + p] null or not. Returns 0, or 1 for bad arguments.
+// Marks the rows that have input: pointers[r * plane_count + p] is null or not. Returns 0, or 1 for bad
+// arguments.
 int32_t SetPlaneRowsValid(InkPlaneBuffer* buffer, const uint8_t* const* pointers, int32_t lines);
 
 // The mean of two ink values by their amounts: values through axes[0] and axes[1], back through `curve`.

@@ -18,16 +18,15 @@ std::string Difference(const InkPlaneBuffer& got, const InkPlaneBuffer& want) {
     return "span " + std::to_string(got.span_first) + " to " + std::to_string(got.span_end);
   }
   if (got.storage == want.storage) return "";
-  const int size = want.ink_element;
-  for (int32_t i = 0; i < (want.plane_count + 1) * 2 * want.row_length; ++i) {
-    const uint32_t a = InputReader::Sample(got.plane_data, i, size),
-                   b = InputReader::Sample(want.plane_data, i, size);
-    if (a == b) continue;
-    const int32_t row = i / want.row_length;
-    return "plane " + std::to_string(row / 2) + " row " + std::to_string(row % 2) + " column " +
-           std::to_string(i % want.row_length) + ": " + std::to_string(a) + " for " + std::to_string(b);
-  }
-  return "behind the rows";
+  int32_t i = 0;
+  const auto sample = [&](const InkPlaneBuffer& planes) {
+    return InputReader::Sample(planes.plane_data, i, planes.ink_element);
+  };
+  while (sample(got) == sample(want)) ++i;
+  const int32_t row = i / want.row_length;  // intent rows count as another plane
+  return "plane " + std::to_string(row / 2) + " row " + std::to_string(row % 2) + " column " +
+         std::to_string(i % want.row_length) + ": " + std::to_string(sample(got)) + " for " +
+         std::to_string(sample(want));
 }
 
 // Two equal buffers: one for the kernel, one for the reference.
@@ -71,70 +70,37 @@ TEST(KernelsAgainstPlainRules, SeparationOfEveryTable) {
     const char* name;
     SeparationKernelTable table;
     int sample_size;
-    bool one_ink;
+    int channels;
+    int fewest_inks;  // 1 or 4; then all from 4 to the most
     int most_inks;
-    Rules rules;
+    unsigned rules;
   };
   const Family families[] = {
-      {"Rgb8", SepTableRgb8, 1, true, 16, {.channels = 3, .half_width = true}},
-      {"Rgb8Direct", SepTableRgb8Direct, 1, true, 16, {.channels = 3, .direct_inks = true}},
-      {"Rgb8Thresh",
-       SepTableRgb8Thresh,
-       1,
-       false,
-       12,
-       {.channels = 3, .half_width = true, .light_threshold = true}},
-      {"Rgb8ThreshDirect",
-       SepTableRgb8ThreshDirect,
-       1,
-       false,
-       12,
-       {.channels = 3, .direct_inks = true, .light_threshold = true}},
-      {"Rgb8BlackGen", SepTableRgb8BlackGen, 1, true, 12, {.channels = 3, .black_generation = true}},
-      {"Cmyk8", SepTableCmyk8, 1, false, 16, {.channels = 4, .half_width = true}},
-      {"Cmyk8Direct", SepTableCmyk8Direct, 1, false, 16, {.channels = 4, .direct_inks = true}},
-      {"Cmyk8Blank", SepTableCmyk8Blank, 1, false, 12, {.channels = 4, .blank = true}},
-      {"Cmyk8BlankDirect",
-       SepTableCmyk8BlankDirect,
-       1,
-       false,
-       12,
-       {.channels = 4, .direct_inks = true, .blank = true}},
-      {"Cmyk8Thresh",
-       SepTableCmyk8Thresh,
-       1,
-       false,
-       12,
-       {.channels = 4, .half_width = true, .light_threshold = true}},
-      {"Cmyk8ThreshDirect",
-       SepTableCmyk8ThreshDirect,
-       1,
-       false,
-       12,
-       {.channels = 4, .direct_inks = true, .light_threshold = true}},
-      {"Cmyk8ThreshBlank",
-       SepTableCmyk8ThreshBlank,
-       1,
-       false,
-       12,
-       {.channels = 4, .light_threshold = true, .blank = true}},
-      {"Cmyk8ThreshBlankDirect",
-       SepTableCmyk8ThreshBlankDirect,
-       1,
-       false,
-       12,
-       {.channels = 4, .direct_inks = true, .light_threshold = true, .blank = true}},
-      {"Rgb16", SepTableRgb16, 2, true, 16, {.channels = 3, .half_width = true}},
-      {"Rgb16Direct", SepTableRgb16Direct, 2, true, 16, {.channels = 3, .direct_inks = true}},
-      {"Cmyk16", SepTableCmyk16, 2, false, 16, {.channels = 4, .half_width = true}},
-      {"Cmyk16Direct", SepTableCmyk16Direct, 2, false, 16, {.channels = 4, .direct_inks = true}},
+      {"Rgb8", SepTableRgb8, 1, 3, 1, 16, kHalfWidth},
+      {"Rgb8Direct", SepTableRgb8Direct, 1, 3, 1, 16, kDirectInks},
+      {"Rgb8Thresh", SepTableRgb8Thresh, 1, 3, 4, 12, kHalfWidth | kLightInks},
+      {"Rgb8ThreshDirect", SepTableRgb8ThreshDirect, 1, 3, 4, 12, kDirectInks | kLightInks},
+      {"Rgb8BlackGen", SepTableRgb8BlackGen, 1, 3, 1, 12, kBlackGeneration},
+      {"Cmyk8", SepTableCmyk8, 1, 4, 4, 16, kHalfWidth},
+      {"Cmyk8Direct", SepTableCmyk8Direct, 1, 4, 4, 16, kDirectInks},
+      {"Cmyk8Blank", SepTableCmyk8Blank, 1, 4, 4, 12, kBlankPixels},
+      {"Cmyk8BlankDirect", SepTableCmyk8BlankDirect, 1, 4, 4, 12, kDirectInks | kBlankPixels},
+      {"Cmyk8Thresh", SepTableCmyk8Thresh, 1, 4, 4, 12, kHalfWidth | kLightInks},
+      {"Cmyk8ThreshDirect", SepTableCmyk8ThreshDirect, 1, 4, 4, 12, kDirectInks | kLightInks},
+      {"Cmyk8ThreshBlank", SepTableCmyk8ThreshBlank, 1, 4, 4, 12, kLightInks | kBlankPixels},
+      {"Cmyk8ThreshBlankDirect", SepTableCmyk8ThreshBlankDirect, 1, 4, 4, 12,
+       kDirectInks | kLightInks | kBlankPixels},
+      {"Rgb16", SepTableRgb16, 2, 3, 1, 16, kHalfWidth},
+      {"Rgb16Direct", SepTableRgb16Direct, 2, 3, 1, 16, kDirectInks},
+      {"Cmyk16", SepTableCmyk16, 2, 4, 4, 16, kHalfWidth},
+      {"Cmyk16Direct", SepTableCmyk16Direct, 2, 4, 4, 16, kDirectInks},
   };
   for (const Family& family : families) {
     for (int inks = 1; inks <= 17; ++inks) {
       SCOPED_TRACE(std::string(family.name) + " with " + std::to_string(inks) + " inks");
-      const bool exists = (inks == 1 && family.one_ink) || (inks >= 4 && inks <= family.most_inks);
+      const bool exists = inks == family.fewest_inks || (inks >= 4 && inks <= family.most_inks);
       Random random(100 * inks + family.most_inks);
-      const ColourTables tables(random, family.rules.channels, family.sample_size, std::min(inks, kMostInks));
+      const ColourTables tables(random, family.channels, family.sample_size, std::min(inks, kMostInks));
       for (int round = 0; round < (exists ? 60 : 1); ++round) {
         const Span span(random, random.Of({1, 1, 1, 2, 2, 3, 4, 5, 8, kHalfExpansion, kHalfExpansion}));
         const bool one_line = random.OneIn(3);
@@ -145,8 +111,7 @@ TEST(KernelsAgainstPlainRules, SeparationOfEveryTable) {
         const bool has_intent = !random.OneIn(4);
         const int element_size = 1 + random.Below(2);
         const int intent_size = !has_intent ? 0 : family.sample_size == 1 ? 1 : element_size;
-        Image image(random,
-                    {family.rules.channels, std::max(1, span.end), element_size, intent_size, one_line});
+        Image image(random, {family.channels, std::max(1, span.end), element_size, intent_size, one_line});
         Buffers planes(random,
                        {.plane_count = inks,
                         .width = span.width,
@@ -159,8 +124,8 @@ TEST(KernelsAgainstPlainRules, SeparationOfEveryTable) {
         SeparationCall call;
         const BlackGenParams black = MakeBlackGeneration(random, inks);
         call.luts = &tables.set;
-        call.direct_inks = family.rules.direct_inks ? tables.direct_inks : nullptr;
-        call.black_generation = family.rules.black_generation ? &black : nullptr;
+        call.direct_inks = (family.rules & kDirectInks) ? tables.direct_inks : nullptr;
+        call.black_generation = (family.rules & kBlackGeneration) ? &black : nullptr;
         call.seed = random.Word();
         call.input = image.input;
         call.input.channel_lines = image.pointers().data();
@@ -170,7 +135,7 @@ TEST(KernelsAgainstPlainRules, SeparationOfEveryTable) {
         call.planes = &planes.got;
         (one_line ? pair.same_lines : pair.different_lines)(call);
         call.planes = &planes.want;
-        Separation(family.rules, inks, call).Run();
+        Separation(family.channels, family.rules, inks, call).Run();
         ASSERT_EQ(Difference(planes.got, planes.want), "")
             << "round " << round << ", expansion " << span.expansion << ", pixels " << span.first << " to "
             << span.end << ", row length " << planes.got.row_length << ", element size " << element_size
@@ -238,8 +203,10 @@ void CompareScreening(const ScreenKernelRow& kernel, bool skip_blank) {
   Random random(3);
   for (int job = 0; job < (wide ? 6 : 60); ++job) {
     const RandomTile tile(random);
-    const std::vector<int32_t> levels[2] = {MakeLevels(random, wide ? 65536 : 256, columns, 0),
-                                            MakeLevels(random, wide ? 65536 : 256, columns, 0)};
+    const int32_t inputs = wide ? 65536 : 256;
+    const bool usual = random.OneIn(2);
+    const std::vector<int32_t> levels[2] = {MakeLevels(random, inputs, columns, 0, usual),
+                                            MakeLevels(random, inputs, columns, 0, usual)};
     ScreenCall call;
     call.level_tables = {levels[0].data(), levels[1].data()};
     call.tile = &tile.tile;
@@ -280,12 +247,14 @@ TEST(KernelsAgainstPlainRules, ScreeningOfEveryTable) {
 
 // An error-diffused plane of a random job with its own copy of the errors.
 struct EdPlane {
-  EdPlane(Random& random, const Diffusion& diffusion, int32_t length)
+  // `usual`: levels and thresholds as in a job.
+  EdPlane(Random& random, const Diffusion& diffusion, int32_t length, bool usual)
       : kind(diffusion),
         tile(random),
-        levels{MakeLevels(random, 256, kind.bits == 1 ? 1 : 3, kind.dot - 1),
-               MakeLevels(random, 256, kind.bits == 1 ? 1 : 3, kind.dot - 1)} {
+        levels{MakeLevels(random, 256, kind.bits == 1 ? 1 : 3, kind.dot - 1, usual),
+               MakeLevels(random, 256, kind.bits == 1 ? 1 : 3, kind.dot - 1, usual)} {
     for (int i = 0; i < 3 * 256; ++i) thresholds.push_back(64 * (random.Below(511) - 255));
+    if (usual) thresholds[0] = kFullDot;  // blank stays blank
     const int32_t highest = random.Of({16, 20000});
     for (int32_t i = 0; i < length + 2 * kEdMargin; ++i)
       errors.push_back(random.Below(2 * highest + 1) - highest);
@@ -342,7 +311,7 @@ TEST(KernelsAgainstPlainRules, ErrorDiffusionOfEveryTable) {
     for (int job = 0; job < 20; ++job) {
       SCOPED_TRACE(testing::Message() << Name(kind) << ", job " << job);
       const int32_t length = random.Of({8, 40, 160, 400}), step = random.Of({1, 4});
-      EdPlane plane(random, kind, length);
+      EdPlane plane(random, kind, length, random.OneIn(2));
       ASSERT_NE(plane.tables.kernel, nullptr);
       std::vector<int32_t> errors(plane.errors.size() * step);
       for (size_t i = 0; i < plane.errors.size(); ++i) errors[i * step] = plane.errors[i];
@@ -377,20 +346,21 @@ TEST(KernelsAgainstPlainRules, ErrorDiffusionOfAllPlanesTogether) {
     const Diffusion kind = kinds[random.Below(static_cast<int32_t>(kinds.size()))];
     SCOPED_TRACE(testing::Message() << Name(kind) << ", job " << job << ", " << plane_count << " planes of "
                                     << length);
+    const bool usual = !random.OneIn(3), almost_blank = random.OneIn(8);
     std::vector<std::unique_ptr<EdPlane>> planes;
     EdPlaneSet set(plane_count, length);
     for (int32_t p = 0; p < plane_count; ++p) {
       Diffusion own = kind;
       if (kind.bits == 2) own.dot = 1 + random.Below(3);
-      planes.push_back(std::make_unique<EdPlane>(random, own, length));
+      planes.push_back(std::make_unique<EdPlane>(random, own, length, usual));
       set.SetPlane(p, planes[p]->tables);
       for (int32_t x = -kEdMargin; x < length + kEdMargin; ++x) {
         set.Error(p, x) = planes[p]->errors[x + kEdMargin];
       }
     }
     EdLines lines;
-    for (int call = 0; call < 6; ++call) {
-      if (call == 0 || random.OneIn(3)) {
+    for (int call = 0; call < (almost_blank ? 60 : 6); ++call) {
+      if (call == 0 || random.OneIn(almost_blank ? 40 : 3)) {
         lines.first = random.Below(length);
         lines.count = random.Below(length - lines.first + 1);
       }
@@ -407,6 +377,7 @@ TEST(KernelsAgainstPlainRules, ErrorDiffusionOfAllPlanesTogether) {
       std::vector<EdPlaneRows> pointers(plane_count);
       for (int32_t i = 0; i < 2 * plane_count; ++i) {
         rows.push_back(MakeInkRow<uint8_t>(random, length));
+        if (almost_blank && !random.OneIn(200)) std::fill(rows[i].begin(), rows[i].end(), uint8_t{0});
         got.emplace_back(length / 8 * kind.bits, uint8_t{0x5A});
         want.push_back(got.back());
         const int32_t p = i / 2, line = i % 2;

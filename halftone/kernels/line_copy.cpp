@@ -1,29 +1,15 @@
 // The line kernels without a colour table: RGB to one grey plane, and device inks into their planes.
 #include <algorithm>
 
-#include "halftone/kernels/separation_core.h"
+#include "halftone/kernels/plane_writer.h"
 
 namespace qxhr {
 namespace {
 
+using separation::IntentRow;
 using separation::PixelReader;
+using separation::PlaneRow;
 using separation::Space;
-
-template <class S>
-typename S::Sample* PlaneRow(const InkPlaneBuffer& planes, int32_t plane, int32_t row) {
-  if constexpr (S::kDepth == 8)
-    return GetPlaneRow8(&planes, plane, row);
-  else
-    return GetPlaneRow16(&planes, plane, row);
-}
-
-template <class S>
-typename S::Sample* IntentRow(const InkPlaneBuffer& planes, int32_t row) {
-  if constexpr (S::kDepth == 8)
-    return GetIntentRow8(&planes, row);
-  else
-    return GetIntentRow(&planes, row);
-}
 
 template <class S, int Lines>
 void ConvertToGrey(InkPlaneBuffer& planes, const LinePairInput& in) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <initializer_list>
+#include <limits>
 #include <random>
 #include <vector>
 
@@ -173,7 +174,7 @@ class Image {
     const int kind = random.Below(8);
     const int only = random.Below(shape_.channels);
     for (int c = 0; c < shape_.channels; ++c) {
-      if (kind < 2) {
+      if (kind < 2) {  // black or white
         colour[c] = kind * highest;
       } else if (kind == 2) {
         colour[c] = random.Below(highest + 1);
@@ -220,17 +221,18 @@ struct RandomTile {
   DitherOffset offset;
 };
 
-// Dot levels of `rows` input values: rising as in a job, from dot size `smallest` on, or without any order.
-inline std::vector<int32_t> MakeLevels(Random& random, int32_t rows, int columns, int smallest) {
+// Dot levels of `rows` input values: `usual` ones rise from 0 as in a job, from dot size `smallest` on;
+// others start above 0 or know no order.
+inline std::vector<int32_t> MakeLevels(Random& random, int32_t rows, int columns, int smallest, bool usual) {
   std::vector<int32_t> levels(size_t{1} * rows * columns);
-  const bool any = random.OneIn(4);
-  const int32_t lowest = random.OneIn(4) ? random.Below(100) : 0;
+  const bool ordered = usual || random.OneIn(2);
+  const int32_t lowest = usual ? 0 : random.Below(100);
   for (int32_t row = 0; row < rows; ++row) {
     for (int column = 0; column < columns; ++column) {
-      const int32_t start = rows * column / 4;
-      const int32_t rising =
-          row < start ? 0 : int64_t{4080 - lowest} * (row - start) / (rows - 1 - start) + lowest;
-      levels[size_t{1} * row * columns + column] = any ? random.Below(4084) : column < smallest ? 0 : rising;
+      const int32_t start = rows * column / 4;  // larger dots begin in darker tones
+      const int32_t rise = static_cast<int32_t>(int64_t{4080 - lowest} * (row - start) / (rows - 1 - start));
+      const int32_t rising = column < smallest ? 0 : lowest + std::max(0, rise);
+      levels[size_t{1} * row * columns + column] = ordered ? rising : random.Below(4084);
     }
   }
   return levels;
@@ -240,7 +242,7 @@ inline std::vector<int32_t> MakeLevels(Random& random, int32_t rows, int columns
 template <class Sample>
 std::vector<Sample> MakeInkRow(Random& random, int32_t length) {
   std::vector<Sample> row(length + 8);
-  constexpr int32_t kTop = sizeof(Sample) == 1 ? 255 : 65280;
+  constexpr int32_t kTop = std::numeric_limits<Sample>::max();
   for (int32_t x = 0; x < length;) {
     const int32_t low = random.Of({0, 0, 0, kTop / 2, kTop, kTop - kTop / 16});
     const int32_t range = random.Of({1, 2, kTop / 16, kTop + 1});

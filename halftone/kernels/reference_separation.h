@@ -80,34 +80,35 @@ inline bool SetSpan(InkPlaneBuffer& planes, int64_t first, int64_t end) {
 }
 
 // What a family of kernels does besides the plain look-up.
-struct Rules {
-  int channels = 3;  // 3: RGB, 4: CMYK
-  bool half_width = false;
-  bool direct_inks = false;
-  bool light_threshold = false;
-  bool blank = false;
-  bool black_generation = false;
+enum Rule : unsigned {
+  kHalfWidth = 1,
+  kDirectInks = 2,
+  kLightInks = 4,
+  kBlankPixels = 8,
+  kBlackGeneration = 16,
 };
 
 // One call of a kernel. Output pixels are made in steps: two columns of both rows, or at half width one.
 class Separation {
  public:
-  Separation(const Rules& rules, int ink_count, const SeparationCall& call)
-      : rules_(rules),
+  // `channels`: 3 for RGB, 4 for CMYK.
+  Separation(int channels, unsigned rules, int ink_count, const SeparationCall& call)
+      : channels_(channels),
+        rules_(rules),
         inks_(ink_count),
         call_(call),
         planes_(*call.planes),
-        reader_(call.input, planes_, rules.channels),
+        reader_(call.input, planes_, channels),
         wide_(planes_.ink_element == 2),
-        unit_nodes_(rules.channels == 3 ? 2 : 4),
+        unit_nodes_(channels == 3 ? 2 : 4),
         noise_(call.seed),
         base_(FreshBase()),
-        repeat_offset_(rules.channels == 3 ? 192 : 64) {}
+        repeat_offset_(channels == 3 ? 192 : 64) {}
 
   void Run() {
     const int64_t factor = call_.input.h_expansion;
     const bool half = factor == 0x20001;
-    if (half && !rules_.half_width) return;
+    if (half && !(rules_ & kHalfWidth)) return;
     const int64_t start = half ? call_.input.first / 2 : call_.input.first * factor;
     const int64_t end = half ? call_.input.end / 2 : call_.input.end * factor;
     if (!SetSpan(planes_, start, end)) return;
@@ -125,7 +126,7 @@ class Separation {
  private:
   // The input pixels of a step: line 0 left and right, line 1 left and right.
   using Block = std::array<Pixel, 4>;
-  // The last block that was looked up as a whole; none after another one.
+  // A block that was looked up as a whole.
   struct Unit {
     Pixel first;
     Inks inks;  // before the rules that only change what is written
@@ -137,7 +138,7 @@ class Separation {
     const uint32_t base = Base(x / 2);
     const bool together = IsUniform(block);
     const Inks unit = together ? LookUpUnit(block, base, true) : Inks{};
-    if (!together) ForgetUnit();
+    if (!together) last_unit_.reset();
     for (int i = 0; i < 4; ++i) {
       Write(i / 2, x + i % 2, together ? unit : LookUpAlone(block[i], base), block[i].intent);
     }
@@ -151,7 +152,7 @@ class Separation {
       for (int row = 0; row < 2; ++row) Write(row, x, unit, block[2 * row].intent);
       return;
     }
-    ForgetUnit();
+    last_unit_.reset();
     for (int row = 0; row < 2; ++row) {
       const Pixel& left = block[2 * row];
       const Pixel& right = block[2 * row + 1];
@@ -170,16 +171,16 @@ class Separation {
   }
 
   bool IsUniform(const Block& block) const {
-    const int32_t limit = 25 * Level();
+    const int32_t limit = 25 * ByteStep();
     const auto near = [&](const Pixel& a, const Pixel& b) {
-      for (int c = 0; c < rules_.channels; ++c) {
+      for (int c = 0; c < channels_; ++c) {
         if (std::abs(a.values[c] - b.values[c]) > limit) return false;
       }
       return true;
     };
     for (const Pixel& pixel : block) {
       if (pixel.Class() != block[0].Class()) return false;
-      if (rules_.direct_inks && (pixel.intent & kIntentDirect)) return false;
+      if (IsDirect(pixel)) return false;
     }
     return near(block[0], block[3]) && near(block[1], block[0]) && near(block[1], block[2]);
   }
@@ -187,7 +188,7 @@ class Separation {
   Inks LookUpUnit(const Block& block, uint32_t base, bool smooth) {
     Pixel mean = block[0];
     bool one_colour = true;
-    for (int c = 0; c < rules_.channels; ++c) {
+    for (int c = 0; c < channels_; ++c) {
       uint32_t sum = noise_ >> 23 & 3;
       for (const Pixel& pixel : block) {
         sum += pixel.values[c];
@@ -201,30 +202,25 @@ class Separation {
       for (int i = 0; i < inks_; ++i) inks[i] = (last_unit_->inks[i] + inks[i] + (noise_ >> 20 & 1)) / 2;
     }
     const Unit unit = {block[0], inks, one_colour};
-    if (rules_.light_threshold) ReplaceLightInks(mean, inks);
-    if (rules_.blank) Blank(mean, inks);
+    if (rules_ & kLightInks) ReplaceLightInks(mean, inks);
+    if (rules_ & kBlankPixels) Blank(mean, inks);
     last_unit_ = unit;
     return inks;
   }
 
   Inks LookUpAlone(const Pixel& pixel, uint32_t base) const {
-    if (rules_.direct_inks && (pixel.intent & kIntentDirect)) return DirectInks(pixel);
+    if (IsDirect(pixel)) return DirectInks(pixel);
     const int nodes = unit_nodes_ / 2;
     Inks inks = MeanOfNodes(pixel, nodes, base / nodes, nodes == 2 ? noise_ >> 22 & 1 : 0);
-    if (rules_.blank) Blank(pixel, inks);
+    if (rules_ & kBlankPixels) Blank(pixel, inks);
     return inks;
-  }
-
-  void ForgetUnit() {
-    last_unit_.reset();
-    repeat_valid_ = false;
   }
 
   bool IsNearLastUnit(const Pixel& pixel) const {
     if (!last_unit_ || last_unit_->first.Class() != pixel.Class()) return false;
     constexpr int32_t kLimits[] = {8, 8, 20, 8};
-    for (int c = 0; c < rules_.channels; ++c) {
-      if (std::abs(pixel.values[c] - last_unit_->first.values[c]) > kLimits[c] * Level()) return false;
+    for (int c = 0; c < channels_; ++c) {
+      if (std::abs(pixel.values[c] - last_unit_->first.values[c]) > kLimits[c] * ByteStep()) return false;
     }
     return true;
   }
@@ -261,8 +257,10 @@ class Separation {
     }
   }
 
+  bool IsDirect(const Pixel& pixel) const { return (rules_ & kDirectInks) && (pixel.intent & kIntentDirect); }
+
   Inks DirectInks(const Pixel& pixel) const {
-    const int32_t value = pixel.values[rules_.channels - 1];
+    const int32_t value = pixel.values[channels_ - 1];
     if (!wide_) return Unpack(call_.direct_inks, value);
     const uint32_t index = value / 256, part = value % 256;
     Inks inks = Unpack(call_.direct_inks, index);
@@ -277,7 +275,7 @@ class Separation {
     Inks sum{};
     for (int n = 0; n < count; ++n) {
       Inks node = Node(colour, offset + n * Cell() / count);
-      if (rules_.black_generation && call_.black_generation->gen_flags != 0) GenerateBlack(colour, node);
+      if ((rules_ & kBlackGeneration) && call_.black_generation->gen_flags != 0) GenerateBlack(colour, node);
       for (int i = 0; i < inks_; ++i) sum[i] += node[i];
     }
     for (uint32_t& ink : sum) ink = (ink + rounding) / count;
@@ -285,9 +283,9 @@ class Separation {
   }
 
   Inks Node(const Pixel& colour, uint32_t offset) const {
-    const size_t nodes_per_axis = rules_.channels == 3 ? 64 : 32;
+    const size_t nodes_per_axis = channels_ == 3 ? 64 : 32;
     size_t node = 0;
-    for (int c = 0; c < rules_.channels; ++c) {
+    for (int c = 0; c < channels_; ++c) {
       node = node * nodes_per_axis + (Coordinate(colour.values[c]) + offset) / Cell();
     }
     return Unpack(Lut(colour.Class()).node_table, node);
@@ -308,8 +306,9 @@ class Separation {
     const int in_word = wide_ ? 2 : 4;
     const uint32_t* words = table + index * ((inks_ + in_word - 1) / in_word);
     Inks inks{};
-    for (int i = 0; i < inks_; ++i)
+    for (int i = 0; i < inks_; ++i) {
       inks[i] = words[i / in_word] >> kShifts[i % in_word] & (wide_ ? 0xFFFF : 0xFF);
+    }
     return inks;
   }
 
@@ -359,7 +358,7 @@ class Separation {
   }
 
   bool IsPrinted(int ink) const {
-    if (!rules_.black_generation) return true;
+    if (!(rules_ & kBlackGeneration)) return true;
     const BlackGenParams& p = *call_.black_generation;
     const bool is_black = ink == p.gen_plane;
     return p.gen_mode == 2 || is_black == (p.gen_mode == 0);
@@ -375,10 +374,11 @@ class Separation {
   uint32_t FreshBase() const { return wide_ ? noise_ >> 16 & 0xFFFE : noise_ >> 24 & 0xFE; }
 
   uint32_t Cell() const { return wide_ ? 65536 : 256; }  // a grid step in units of the axis map
-  int32_t Level() const { return wide_ ? 256 : 1; }      // an 8-bit step of a colour sample
+  int32_t ByteStep() const { return wide_ ? 256 : 1; }   // a step of 8-bit colour samples
   const SepLut& Lut(int lut_class) const { return *(*call_.luts)[lut_class]; }
 
-  const Rules rules_;
+  const int channels_;
+  const unsigned rules_;  // Rule
   const int inks_;
   const SeparationCall& call_;
   InkPlaneBuffer& planes_;
@@ -387,7 +387,7 @@ class Separation {
   const int unit_nodes_;  // nodes of a block's look-up; a pixel alone takes half as many
   uint32_t noise_;
   uint32_t base_;
-  std::optional<Unit> last_unit_;
+  std::optional<Unit> last_unit_;  // the step before, when it was one
   uint32_t repeat_offset_;
   Inks repeat_inks_{};
   bool repeat_valid_ = false;

@@ -117,7 +117,8 @@ void ScreenPlane::Set(const ScreenKernelRow* kernel, int32_t sample_size, const 
   byte_tiles_ = {};
   if (sample_size != 1) return;
   const int32_t sizes = bits_ == 1 ? 1 : 3;
-  for (int table = 0; table < 2; ++table)
+  const int tables = level_tables[0] == level_tables[1] ? 1 : 2;
+  for (int table = 0; table < tables; ++table)
     for (int32_t size = 0; size < sizes; ++size) {
       auto bytes = MakeByteTile(*tile, level_tables[table] + size, sizes);
       if (!bytes) {

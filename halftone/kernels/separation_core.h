@@ -8,70 +8,13 @@
 
 #include <algorithm>
 #include <array>
-#include <cstddef>
-#include <cstdlib>
 #include <cstring>
-#include <type_traits>
 
-#include "halftone/kernels/separation.h"
+#include "halftone/kernels/black_generation.h"
+#include "halftone/kernels/pixel_reader.h"
+#include "halftone/kernels/plane_writer.h"
 
 namespace qxhr::separation {
-
-// A colour space of 3 or 4 channels with planes of 8 or 16 bits.
-template <int Channels, int Depth>
-struct Space {
-  static constexpr int kChannels = Channels;
-  static constexpr int kDepth = Depth;
-  static constexpr int kCell = 1 << Depth;   // one grid cell in coordinate units
-  static constexpr int kStep = kCell / 256;  // one step of an 8-bit value
-  static constexpr int kGridBits = Channels == 3 ? 6 : 5;
-  static constexpr int kUnitNodes = Channels == 3 ? 2 : 4;  // averaged for a look-up that serves a block
-  static constexpr int kAloneNodes = kUnitNodes / 2;        // and for a pixel of a mixed block
-  static constexpr int kBlockLimit = 25 * kStep;            // largest difference inside a block
-  static constexpr int kInksPerWord = 32 / Depth;
-  using Sample = std::conditional_t<Depth == 8, uint8_t, uint16_t>;
-};
-
-enum Rules : unsigned { kPlain = 0, kThreshold = 1, kBlank = 2, kBlackGeneration = 4, kDirectStage = 8 };
-
-// The ink values of a node in the node's own order, with room above each for sums.
-template <class S, int N>
-struct InkVector {
-  using Lane = std::conditional_t<S::kDepth == 8, uint16_t, uint32_t>;
-  static constexpr int kLanes = N <= 8 ? 8 : 16;
-  typedef Lane Type __attribute__((vector_size(kLanes * sizeof(Lane))));
-
-  // 8-bit nodes hold inks 0, 2, 1, 3 of every four.
-  static constexpr int Position(int ink) {
-    constexpr int kQuad[4] = {0, 2, 1, 3};
-    return S::kDepth == 8 ? (ink & ~3) | kQuad[ink & 3] : ink;
-  }
-};
-
-// Channel values side by side; a missing fourth channel is 0. Comparisons give -1 or 0 by channel.
-typedef int32_t Channels __attribute__((vector_size(16)));
-
-inline bool IsAnySet(Channels mask) { return _mm_movemask_epi8(reinterpret_cast<__m128i>(mask)) != 0; }
-inline bool IsWithin(Channels a, Channels b, Channels limit) {
-  const Channels apart = a - b;
-  return !IsAnySet((apart > limit) | (-apart > limit));
-}
-
-struct Pixel {
-  Channels value;
-  uint32_t intent;
-
-  int Class() const { return (intent & 3) == 1; }
-  bool IsDirect() const { return intent & kIntentDirect; }
-  bool MayBeBlanked() const {
-    return !IsAnySet(value != 0) && !(intent & (kIntentDirect | kIntentKeepBlank));
-  }
-};
-
-// The pixels behind two output columns of two lines.
-struct Block {
-  Pixel top_left, top_right, bottom_left, bottom_right;
-};
 
 // One look-up may serve the whole block. Only these three pairs are compared.
 template <class S, unsigned R>
@@ -88,81 +31,6 @@ bool IsUniform(const Block& b) {
   return IsWithin(b.top_left.value, b.bottom_right.value, limit) &&
          IsWithin(b.top_right.value, b.top_left.value, limit) &&
          IsWithin(b.top_right.value, b.bottom_left.value, limit);
-}
-
-template <class S>
-class PixelReader {
- public:
-  PixelReader(const LinePairInput& in, bool normalize)
-      : in_(in), wide_(in.element_size == 2), normalize_(wide_ && normalize) {}
-
-  Pixel Read(int line, int32_t pixel) const { return {ReadValues(line, pixel), ReadIntent(line, pixel)}; }
-  Channels ReadValues(int line, int32_t pixel) const {
-    const ptrdiff_t at = static_cast<ptrdiff_t>(pixel) * in_.pixel_offset * in_.element_size;
-    const uint8_t* const* lines = in_.channel_lines + line * S::kChannels;
-    const int32_t fourth = S::kChannels == 4 ? Value(lines[S::kChannels - 1] + at) : 0;
-    return Channels{Value(lines[0] + at), Value(lines[1] + at), Value(lines[2] + at), fourth};
-  }
-
- private:
-  static uint16_t Load16(const uint8_t* at) {
-    uint16_t value;
-    std::memcpy(&value, at, sizeof(value));
-    return value;
-  }
-  // Bytes beside 8-bit planes, samples of the input's width beside 16-bit ones.
-  uint32_t ReadIntent(int line, int32_t pixel) const {
-    const ptrdiff_t at = static_cast<ptrdiff_t>(pixel) * in_.intent_offset;
-    if (S::kDepth == 16 && wide_) return Load16(in_.intent_lines[line] + at * 2);
-    return in_.intent_lines[line][at];
-  }
-  int32_t Value(const uint8_t* at) const {
-    if constexpr (S::kDepth == 8) return wide_ ? at[1] : at[0];  // the high byte of a 16-bit sample
-    if (!wide_) return *at << 8;
-    const int32_t value = Load16(at);
-    return normalize_ ? value - (value >> 8) : value;
-  }
-
-  const LinePairInput& in_;
-  const bool wide_;
-  const bool normalize_;
-};
-
-// Computed black, ink limit and dark scaling of one node's inks; `largest` is the largest channel value that
-// led to the node.
-template <int N>
-void ConvertBlackGenSample(const BlackGenParams& params, const SepLut& lut, int32_t largest,
-                           std::array<uint32_t, N>& inks) {
-  std::array<uint32_t, N> amount;
-  for (int i = 0; i < N; ++i) amount[i] = static_cast<uint32_t>(lut.gradation[inks[i]]);
-  uint32_t& black = amount[params.gen_plane];
-  const auto word = [](int32_t value) { return static_cast<uint32_t>(value); };
-
-  if (params.gen_flags & 1) {
-    uint32_t sum = 0;
-    for (int i = 0; i < N; ++i)
-      sum += std::min(amount[i] * word(params.reduction_rate[i]), word(params.reduction_w_min[i]));
-    const uint32_t rest =
-        sum < word(params.w_max) - word(params.w_min) ? word(params.w_max) - sum : word(params.w_min);
-    uint32_t scaled = rest * word(params.rate);
-    if (scaled > word(params.w_max_limit))
-      scaled = word(params.w_max_limit);
-    else if (scaled < word(params.w_min_limit))
-      scaled = word(params.w_min_limit);
-    black = (scaled + 2048) >> 12;
-  }
-  if ((params.gen_flags & 2) && largest <= params.range_max) {
-    uint32_t colour_factor = 0, black_factor = 0;
-    if (params.range_max != 0) {
-      const int32_t at = (largest * 255 + (params.range_max >> 1)) / params.range_max;
-      colour_factor = word(params.reduction_color_row[at]);
-      black_factor = word(params.reduction_white_row[at]);
-    }
-    for (int i = 0; i < N; ++i)
-      amount[i] = (amount[i] * (i == params.gen_plane ? black_factor : colour_factor) + 2048) >> 12;
-  }
-  for (int i = 0; i < N; ++i)
-    inks[i] = static_cast<uint32_t>(ReadAxisCurve(amount[i], lut.inverse_gradation.data()));
 }
 
 // `Bytes` bytes, 0 to 16 and whole words; the rest is 0. A wider load could leave the table, and one put
@@ -390,74 +258,6 @@ class Separator {
   uint32_t fixed_offset_ = S::kChannels == 3 ? 192 : 64;
   Inks saved_{};
   bool saved_is_valid_ = false;
-};
-
-// The plane and intent rows of one call; missing planes are left out.
-template <class S, int N, unsigned R>
-class PlaneWriter {
- public:
-  using Sample = typename S::Sample;
-  using Vector = InkVector<S, N>;
-  using Inks = typename Vector::Type;
-
-  explicit PlaneWriter(const SeparationCall& call) : row_length_(call.planes->row_length) {
-    for (int row = 0; row < 2; ++row) {
-      for (int i = 0; i < N; ++i) rows_[row][i] = static_cast<Sample*>(Row(call.planes, i, row));
-      intents_[row] = static_cast<Sample*>(IntentRow(call.planes, row));
-    }
-    if constexpr (R & kBlackGeneration) {
-      const BlackGenParams& params = *call.black_generation;
-      for (int i = 0; i < N; ++i)
-        if (params.gen_mode != 2 && (i == params.gen_plane) != (params.gen_mode == 0)) rows_off_ |= 1u << i;
-    }
-  }
-
-  // Two columns of a row with the same inks; the second is left out behind the row's end.
-  void WritePair(int row, int32_t column, const Inks& inks) { Write(row, column, inks, inks); }
-
-  void Write(int row, int32_t column, const Inks& left, const Inks& right) {
-    const bool both = column + 1 < row_length_;
-#pragma GCC unroll 16
-    for (int i = 0; i < N; ++i) {
-      Sample* to = rows_[row][i];
-      if (!to) continue;
-      to[column] = Value(i, left);
-      if (both) to[column + 1] = Value(i, right);
-    }
-  }
-  void WriteOne(int row, int32_t column, const Inks& inks) {
-    for (int i = 0; i < N; ++i)
-      if (Sample* to = rows_[row][i]) to[column] = Value(i, inks);
-  }
-
-  void WriteIntents(int row, int32_t column, uint32_t left, uint32_t right) {
-    if (!intents_[row]) return;
-    intents_[row][column] = static_cast<Sample>(left);
-    if (column + 1 < row_length_) intents_[row][column + 1] = static_cast<Sample>(right);
-  }
-  void WriteIntent(int row, int32_t column, uint32_t intent) {
-    if (intents_[row]) intents_[row][column] = static_cast<Sample>(intent);
-  }
-
- private:
-  static void* Row(const InkPlaneBuffer* planes, int plane, int row) {
-    if constexpr (S::kDepth == 8) return GetPlaneRow8(planes, plane, row);
-    return GetPlaneRow16(planes, plane, row);
-  }
-  static void* IntentRow(const InkPlaneBuffer* planes, int row) {
-    if constexpr (S::kDepth == 8) return GetIntentRow8(planes, row);
-    return GetIntentRow(planes, row);
-  }
-  Sample Value(int ink, const Inks& inks) const {
-    if constexpr (R & kBlackGeneration)
-      if (rows_off_ >> ink & 1) return 0;
-    return static_cast<Sample>(inks[Vector::Position(ink)]);
-  }
-
-  Sample* rows_[2][N];
-  Sample* intents_[2];
-  const int32_t row_length_;
-  uint32_t rows_off_ = 0;  // planes that the black-generation mode leaves empty
 };
 
 // The input pixel behind each output column.

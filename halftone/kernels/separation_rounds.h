@@ -3,111 +3,10 @@
 // another. Entry -1 of an array is the last step of the round before. For 8-bit planes and integer expansion.
 #pragma once
 
-#include <emmintrin.h>
-
+#include "halftone/kernels/round_vectors.h"
 #include "halftone/kernels/separation_core.h"
 
 namespace qxhr::separation {
-
-constexpr int kRound = 256;  // steps of a round
-constexpr int kGroup = 16;   // steps whose inks are turned into planes together
-
-using Bytes = __m128i;
-inline Bytes Load(const void* at) { return _mm_loadu_si128(static_cast<const Bytes*>(at)); }
-inline void Store(void* at, Bytes value) { _mm_storeu_si128(static_cast<Bytes*>(at), value); }
-inline Bytes Distance(Bytes a, Bytes b) { return _mm_or_si128(_mm_subs_epu8(a, b), _mm_subs_epu8(b, a)); }
-inline Bytes Select(Bytes mask, Bytes a, Bytes b) {
-  return _mm_xor_si128(_mm_and_si128(mask, _mm_xor_si128(a, b)), b);
-}
-
-// 16 records of M bytes become M vectors of 16. Each round interleaves the first half of the bytes with the
-// second, which moves the highest bit of a byte's place to the end.
-template <int M>
-[[gnu::always_inline]] inline void Turn(Bytes (&bytes)[M]) {
-  const auto half = [](const Bytes(&from)[M], int i) {
-    return i % 2 == 0 ? from[i / 2] : _mm_unpackhi_epi64(from[i / 2], from[i / 2]);
-  };
-#pragma GCC unroll 4
-  for (int round = 0; round < 4; ++round) {
-    Bytes turned[M];
-#pragma GCC unroll 16
-    for (int i = 0; i < M; ++i)
-      turned[i] = M % 2 != 0   ? _mm_unpacklo_epi8(half(bytes, i), half(bytes, i + M))
-                  : i % 2 == 0 ? _mm_unpacklo_epi8(bytes[i / 2], bytes[(i + M) / 2])
-                               : _mm_unpackhi_epi8(bytes[i / 2], bytes[(i + M) / 2]);
-#pragma GCC unroll 16
-    for (int i = 0; i < M; ++i) bytes[i] = turned[i];
-  }
-}
-
-inline Bytes SwapPairs(Bytes a) { return _mm_or_si128(_mm_slli_epi16(a, 8), _mm_srli_epi16(a, 8)); }
-
-// Hides where a pointer comes from. gcc 12 else derives the address of one array from the place in another,
-// and then drops the store as one that nobody can see.
-template <class T>
-void Detach(T*& pointer) {
-  __asm__("" : "+r"(pointer));
-}
-
-// Values by step, with room for entry -1.
-template <class T>
-class Steps {
- public:
-  T& operator[](int i) { return values_[i + kBefore]; }
-  const T& operator[](int i) const { return values_[i + kBefore]; }
-  T* at(int i) { return values_ + i + kBefore; }
-  const T* at(int i) const { return values_ + i + kBefore; }
-  void KeepLast() { values_[kBefore - 1] = values_[kBefore + kRound - 1]; }
-
- private:
-  static constexpr int kBefore = 16 / sizeof(T);
-  alignas(16) T values_[kBefore + kRound] = {};
-};
-
-// kGroup steps of the noise generator in one.
-struct NoiseJump {
-  uint32_t factor = 1, sum = 0;
-};
-inline constexpr NoiseJump kNoiseJump = [] {
-  NoiseJump jump;
-  for (int i = 0; i < kGroup; ++i) jump = {jump.factor * 69069, jump.sum * 69069 + 62003};
-  return jump;
-}();
-
-// The upper halves of the noise states; the rules read no lower bit than 20.
-class NoiseRounds {
- public:
-  explicit NoiseRounds(uint32_t seed) {
-    for (int i = 0; i < kGroup; ++i, seed = NextNoise(seed)) states_[i] = seed;
-  }
-  void Fill(Steps<uint16_t>& noise) {
-    for (int i = 0; i < kRound; i += kGroup) {
-      typedef uint16_t Upper __attribute__((vector_size(2 * kGroup)));
-      const Upper upper = __builtin_convertvector(states_ >> 16, Upper);
-      std::memcpy(noise.at(i), &upper, sizeof(upper));
-      states_ = states_ * kNoiseJump.factor + kNoiseJump.sum;
-    }
-  }
-
- private:
-  typedef uint32_t States __attribute__((vector_size(4 * kGroup)));
-  States states_;
-};
-
-// All ones where a noise bit is 0, by bits 20 to 22. 64 bytes an entry, so that the bits address it at once.
-struct alignas(16) NoiseMasks {
-  uint8_t bit[4][16];
-};
-inline constexpr std::array<NoiseMasks, 8> kNoiseMasks = [] {
-  std::array<NoiseMasks, 8> masks{};
-  for (int bits = 0; bits < 8; ++bits)
-    for (int b = 0; b < 3; ++b)
-      for (uint8_t& byte : masks[bits].bit[b]) byte = bits >> b & 1 ? 0 : 0xFF;
-  return masks;
-}();
-alignas(16) inline constexpr uint8_t kNoneOrAll[32] = {
-    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,    0,
-    0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
 template <class S, int N, bool SameLine>
 class Rounds {
@@ -128,13 +27,15 @@ class Rounds {
       columns_ = std::min(2 * kRound, end - column_);
       steps_ = (columns_ + 1) / 2;
       noise_rounds_.Fill(noise_);
-      ChooseBases();
       ReadPixels();
-      CompareBlocks();
-      FindNodes();
-      has_intents_ ? MixNodes<true>() : MixNodes<false>();
-      WritePlanes();
-      SeparateMixedBlocks();
+      if (!FillFlatRound()) {
+        ChooseBases();
+        CompareBlocks();
+        FindNodes();
+        has_intents_ ? MixNodes<true>() : MixNodes<false>();
+        WritePlanes();
+        SeparateMixedBlocks();
+      }
       KeepLast();
     }
   }
@@ -207,6 +108,48 @@ class Rounds {
     const Bytes low = _mm_set1_epi8(3), one = _mm_set1_epi8(1);
     for (int i = 0; i < steps_; i += 8)
       Store(classes.at(i), _mm_and_si128(_mm_cmpeq_epi8(_mm_and_si128(Load(classes.at(i)), low), one), one));
+  }
+
+  // Blank paper, mostly: one colour in all the round, which lies on a node, so that no noise shows, and has
+  // been smoothed into the steps before already.
+  bool FillFlatRound() {
+    if (columns_ < 2 * kRound) return false;
+    const auto& map = (*call_.luts)[0]->axis_map;
+    uint32_t node = 0;
+    for (int c = 0; c < kChannels; ++c) {
+      const int32_t at = map[pixels_[0][c][0] & 0xFF];
+      if (at % S::kCell != 0 || !IsFlat(c)) return false;
+      node = node << S::kGridBits | static_cast<uint32_t>(at / S::kCell);
+    }
+    if (has_intents_ && !IsFlat(kChannels)) return false;
+    const SepLut& lut = *(*call_.luts)[classes_[0][0] & 1];
+    const Bytes inks = LoadWords<kNodeBytes>(lut.node_table + static_cast<size_t>(node) * (kNodeBytes / 4));
+    const bool follows_unit = _mm_extract_epi16(mixed_last_, 7) == 0;
+    const Bytes same = _mm_cmpeq_epi8(_mm_xor_si128(running_, running_mask_), inks);
+    if (follows_unit && _mm_movemask_epi8(same) != 0xFFFF) return false;
+
+    alignas(16) uint8_t values[16];
+    Store(values, inks);
+    for (int line = 0; line < kLines; ++line)
+      for (int i = 0; i < N; ++i)
+        if (rows_[line][i])
+          std::memset(rows_[line][i] + column_, values[InkVector<S, N>::Position(i)], 2 * kRound);
+    mixed_last_ = running_mask_ = _mm_setzero_si128();
+    running_ = inks;
+    return true;
+  }
+
+  // Whether a channel, or the class behind the last one, has one value in all the round.
+  bool IsFlat(int c) const {
+    const auto& first = c < kChannels ? pixels_[0][c] : classes_[0];
+    const uint8_t value = first[0] & 0xFF;
+    const Bytes flat = _mm_set1_epi8(static_cast<char>(value));
+    for (int line = 0; line < kLines; ++line) {
+      const auto& steps = c < kChannels ? pixels_[line][c] : classes_[line];
+      for (int i = 0; i < kRound; i += 8)
+        if (_mm_movemask_epi8(_mm_cmpeq_epi8(Load(steps.at(i)), flat)) != 0xFFFF) return false;
+    }
+    return true;
   }
 
   // Which blocks differ too much for one look-up, which follow the step before smoothly, and the means.

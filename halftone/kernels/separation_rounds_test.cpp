@@ -24,7 +24,7 @@ struct RandomCall {
     in.pixel_offset = channels + below(2);
     in.h_expansion = std::array{1, 1, 2, 3, 4}[below(5)];
     in.first = below(40);
-    in.end = in.first + below(below(4) == 0 ? 900 : 60);
+    in.end = in.first + below(below(3) == 0 ? 1500 : 60);
     const int32_t grain = std::array{1, 6, 40, 256}[below(4)];
     for (int line = 0; line < 2; ++line) {
       lines[line].resize((in.end + 1) * in.pixel_offset * in.element_size);
@@ -35,6 +35,10 @@ struct RandomCall {
       }
       intents[line].resize(2 * (in.end + 1));  // 16-bit planes read samples
       for (uint8_t& intent : intents[line]) intent = below(20) == 0 ? static_cast<uint8_t>(random()) : 0;
+    }
+    if (below(3) == 0) {  // the rest of both lines is blank
+      const size_t from = below(100), value = std::array{0, 255, 30}[below(3)];
+      for (auto& line : lines) std::fill(line.begin() + std::min(from, line.size()), line.end(), value);
     }
     if (below(4) == 0) lines[1] = lines[0];
     for (const auto& line : lines)

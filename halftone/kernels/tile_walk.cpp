@@ -52,7 +52,7 @@ void TileBlock::Read(const ByteTiles& tiles, TileWalk& walk, const uint8_t* row,
   for (size_t size = 0; size < tiles[0].size(); ++size)
     CopyTileBytes(tiles[0][size], walk, tiles_[size], groups);
 
-  if (!intents) {
+  if (!intents || tiles[1].empty()) {
     std::memset(second_, 0, sizeof(second_));
   } else {
     std::memcpy(second_, intents, count);

@@ -61,7 +61,7 @@ using ByteTile = std::vector<uint8_t>;
 // 0 already lies above an entry.
 std::optional<ByteTile> MakeByteTile(const DitherTile& tile, const int32_t* levels, int32_t step);
 
-// By level table and dot size.
+// By level table and dot size. The second table's are missing when it is the first one again.
 using ByteTiles = std::array<std::vector<ByteTile>, 2>;
 
 // Some pixels of a line beside the tile bytes that they are compared with.

@@ -28,8 +28,8 @@ typedef struct QxhrLogger {
   char last_error[2048]; /* the first message since the last clear */
   char root_folder[260];
   uint8_t enabled;
-  uint8_t error_lock; /* 1 while a thread of any library writes last_error */
-  void* owned_log_file;
+  uint8_t error_lock;   /* 1 while a thread of any library writes last_error */
+  void* owned_log_file; /* unused; part of the layout */
   uint32_t flags;
   char image_dump_prefix[260];
   char halftone_dump_prefix[260];

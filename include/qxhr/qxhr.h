@@ -1,6 +1,6 @@
 /* The engine's whole surface for a host printer driver: result codes, page and band records, 28 functions.
    Plain C. A host needs this header, a settings file and the core library, nothing else;
-   examples/print_page.cpp shows every step of a job. */
+   examples/print_page/print_page.cpp shows every step of a job. */
 #ifndef QXHR_QXHR_H_
 #define QXHR_QXHR_H_
 
