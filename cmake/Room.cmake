@@ -11,7 +11,7 @@ target_compile_options(qxhr_flags INTERFACE
   -fvisibility=hidden -fvisibility-inlines-hidden
   -ffp-contract=off                                  # printed bytes depend on every rounding
   $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>          # else dlclose leaves a module loaded
-  $<$<CXX_COMPILER_ID:GNU>:-Wno-psabi>)
+  -Wno-psabi)                                        # vector types stay inside a library
 target_link_options(qxhr_flags INTERFACE -Wl,--no-undefined-version)
 find_package(Threads REQUIRED)
 target_link_libraries(qxhr_flags INTERFACE Threads::Threads ${CMAKE_DL_LIBS})

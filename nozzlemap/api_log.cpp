@@ -198,10 +198,10 @@ void CNmApiLog::EnterSetValue(int32_t kind, const void* record) {
   }
 }
 
-void CNmApiLog::EnterUnpack(const char* call, const void* source, size_t size) {
+void CNmApiLog::EnterUnpack(const void* source, size_t size) {
   if (!on()) return;
   Block(*this, depth_++)
-      .Line(std::string("[") + call + "]")
+      .Line("[NM_DecompressResource]")
       .Pointer("\t p_src", source)
       .Number("\t src_size", size);
 }

@@ -23,7 +23,7 @@ class CNmApiLog {
   void EnterDrawData(const NM_RASTERDATA& band);
   void EnterGetValue(int32_t kind, const void* record);
   void EnterSetValue(int32_t kind, const void* record);
-  void EnterUnpack(const char* call, const void* source, size_t size);
+  void EnterUnpack(const void* source, size_t size);
   void Enter(const char* call);  // a call without arguments
   void Leave(uint32_t result);
   void LeaveEndJob();

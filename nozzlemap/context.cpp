@@ -16,7 +16,7 @@ namespace {
 constexpr int32_t kItems = 0x40000016;  // container chunk that holds the items by id
 constexpr Result kFromEngine = Result{QXHR_ERR_INTERNAL} | Result{kFromOutput};
 constexpr int32_t kDefaultBaseUnit = 14400, kDefaultBaseResolution = 2880;
-constexpr double kBorder = 5.0 / 25.4;  // inches from the paper's edge that the printer counts on
+constexpr double kBorder = 5.0, kInch = 25.4;  // mm; from the paper's edge that the printer counts on
 
 int64_t DivideUp(int64_t value, int64_t by) { return (value + by - 1) / by; }
 
@@ -54,12 +54,10 @@ Result CNmifContext::Initialize(NMIF_INIT_PARAM& init) {
   api_log_.Open(log_);
   api_log_.EnterInitialize(init);
   error_text_.clear();
+  const size_t room = init.errText && init.errTextSize > 0 ? size_t(init.errTextSize) - 1 : 0;
+  if (room) init.errText[0] = 0;  // when the start throws, no earlier failure's text is left
   const Result result = StartPage(init);
-  if (init.errText && init.errTextSize > 0) {
-    const size_t length = std::min(error_text_.size(), size_t(init.errTextSize) - 1);
-    std::memcpy(init.errText, error_text_.data(), length);
-    init.errText[length] = 0;
-  }
+  if (room) init.errText[error_text_.copy(init.errText, room)] = 0;
   if (result == 0) api_log_.Leave(0);
   return result;
 }
@@ -154,7 +152,7 @@ Result CNmifContext::LoadResource() {
     constexpr size_t kPackingFlag = 4;
     if (item.size() > kPackingFlag && item[kPackingFlag] == 1) {
       std::vector<uint8_t> plain;
-      api_log_.EnterUnpack("NM_DecompressResource", item.data(), item.size());
+      api_log_.EnterUnpack(item.data(), item.size());
       const int code = UnpackNozzleResource(item, &plain);
       api_log_.Leave(code);
       if (code) return ReportEngineError(code);
@@ -241,7 +239,7 @@ Result CNmifContext::WriteGeometry(const NMIF_INIT_PARAM& init) {
     const int64_t head_top = y * top / page_y, head_bottom = y * bottom / page_y;
     const int64_t head_height = DivideUp(height * y, page_y);
     Write(kParamCommandPageLength, std::max<int64_t>(head_height - head_bottom - head_top, params_.length));
-    Write(kParamCommandTop, int64_t(double(y) * kBorder) - head.offarea_top32);
+    Write(kParamCommandTop, int64_t(double(y) * kBorder / kInch) - head.offarea_top32);
     Write(kParamCommandBottom, int64_t{head.offarea_bottom32} + head.net_length + head_bottom);
     Write(kParamCommandPaperWidth, DivideUp(width * x, page_x));
     Write(kParamCommandPaperHeight, head_height);

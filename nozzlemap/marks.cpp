@@ -122,7 +122,7 @@ bool NmScanMarks::Mark(const NmPlan& plan, int64_t scan, const SelectNozzle& sel
 
   if (stage == kNmStageLeadOut && !plan.skipped.empty()) {
     const NmPlan::LeadOutRow& row = plan.lead_out_rows[stage_scan_];
-    skip_ = {row.first, row.end};
+    skip_ = {std::max(row.first, 0), row.end};
     skip_run_ = 0;
     Run(kLeadOutWithSkips);
     if (plan.skipped[stage_scan_])
@@ -131,6 +131,8 @@ bool NmScanMarks::Mark(const NmPlan& plan, int64_t scan, const SelectNozzle& sel
     Run(NmStage(stage));
   }
   FinishStage(NmStage(stage), stage_scan_);
+  for (int64_t* side : {&side1_scan, &side2_scan})
+    if (*side == kNotReported) *side = -1;  // a phase like any other
   return true;
 }
 
@@ -144,9 +146,11 @@ void NmScanMarks::Run(NmStage stage) {
         if (handler->pass == pass && handler->type == rule.type()) (this->*handler->run)(rule, handler->kind);
 }
 
-// Scans alternate within a value period, and so do the periods.
+// Scans alternate within a value period, and so do the periods: two scans that share a line differ. Those
+// that the lead-in's rules count back from the body are negative.
 bool NmScanMarks::IsOdd(int64_t scan) const {
-  return (scan / plan_->value_period % 2 + scan % plan_->value_period) % 2 != 0;
+  const int64_t period = plan_->value_period, step = (scan % period + period) % period;
+  return ((scan - step) / period + step) % 2 != 0;
 }
 
 void NmScanMarks::FinishStage(NmStage stage, int64_t scan) {

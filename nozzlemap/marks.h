@@ -67,7 +67,7 @@ class NmScanMarks {
     int run;
   };
   static const Handler kHandlers[];
-  static constexpr int64_t kNotReported = -1;
+  static constexpr int64_t kNotReported = INT64_MIN;  // small negative numbers are scans of the lead-in
 
   // The body rule and the rule that shares its lines, as rules of types 13 and 14 look for them.
   struct Partners {

@@ -201,6 +201,7 @@ TEST(Module, RefusesWhatItCannotPrint) {
                         {"no such paper", [](TestHost& h) { h.Set(849, 1); }, kEngine | 20102}}) {
     TestHost host({{256, SmallHead().Item()}}, true);
     c.spoil(host);
+    std::strcpy(host.error, "an earlier failure's");
     EXPECT_EQ(host.StartPage(16, 4, {0}), c.result) << c.name;
     EXPECT_EQ(host.handle, nullptr) << c.name;
     EXPECT_EQ(std::string(host.error).empty(), (c.result & kEngine) != kEngine) << c.name;

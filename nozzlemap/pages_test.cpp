@@ -168,5 +168,95 @@ TEST(Pages, MasksShareLinesWithoutALostDot) {
   }
 }
 
+// The rules of every stage agree about the lines that two scans or two head segments share: who prints which
+// side of the mask, and where the mask begins.
+TEST(Pages, EveryRuleSharesItsLines) {
+  const std::array<int, 2> all = {0, 7}, upper = {0, 2}, middle = {2, 5}, lower = {5, 7}, whole = {0, 5};
+  const auto rule = [](int code, int start, int end, std::array<int, 2> nozzles, int feed = 5) {
+    const bool own = code % 200 < 3 || code == 5 || code == 6 || code == 9 || code == 10;
+    NmRuleModel made = Rule(code, start, end, {feed}, nozzles, !own);
+    if (code == 6 || code == 7) made.table_b = {2};  // other scans than the body's
+    return made;
+  };
+  const auto with = [](NmCoreModel model, int top, std::vector<NmRuleModel> rules) {
+    model.modes[0].top_offset = top;
+    model.top_offset = -top;
+    model.modes[0].rules = std::move(rules);
+    const int height = model.modes[0].rules[0].feeds[0];
+    model.modes[0].bottom = {{height, 0, 0, 0, 0}};
+    model.modes[0].tail = {{height, 0, 0, 0}};
+    model.modes[0].exit = {{height, 0, 0}};
+    return model;
+  };
+  // A line of nozzle 0 or 1 is one of nozzle 5 or 6 two scans before.
+  const NmCoreModel shared = SharedLinesModel({{0, 0x4B, 0}, {1, 0x43, 11}});
+  NmCoreModel wider = shared;
+  wider.group_nozzles = {8};
+  wider.head_span += 2;
+  NmCoreModel windows = InterleavedModel({{0, 0x4B, 0}, {1, 0x43, 2}}, 10, 1);
+  windows.modes[0].flags = 0x200;
+  const NmCoreModel segments = TwoSegmentModel({0, 0x4B, 0});
+  const std::array<int, 2> ten = {0, 10}, first_five = {0, 5}, last_five = {5, 10}, nine = {0, 9},
+                           both = {3, 5};
+
+  std::vector<Case> cases = {
+      {"sides of lead-in and lead-out",
+       with(shared, 10,
+            {rule(0, 0, 16, all), rule(1, 20, -11, middle), rule(2, -10, 0, whole), rule(3, 20, -11, upper),
+             rule(4, 20, -11, lower), rule(5, 20, 0, whole), rule(20, 0, 16, upper), rule(21, 0, 16, lower),
+             rule(22, -10, 0, upper), rule(23, -10, 0, lower)}),
+       60},
+      {"entry",
+       with(
+           shared, 4,
+           {rule(0, 0, 6, all), rule(9, 10, 16, {2, 7}), rule(11, 10, 16, upper), rule(1, 20, -11, middle),
+            rule(2, -10, 0, whole), rule(3, 20, -11, upper), rule(4, 20, -11, lower), rule(5, 20, 0, whole)}),
+       60},
+      {"exit",
+       with(shared, 4,
+            {rule(0, 0, 6, all), rule(1, 10, -11, middle), rule(3, 10, -11, upper), rule(4, 10, -11, lower),
+             rule(6, -10, 0, whole), rule(7, -10, 0, upper)}),
+       60},
+      {"tail",
+       with(shared, 4,
+            {rule(0, 0, 6, all), rule(1, 10, -31, middle), rule(2, -10, 0, whole), rule(10, -30, -11, all),
+             rule(12, -30, -11, lower), rule(3, 10, -31, upper), rule(4, 10, -31, lower),
+             rule(5, 10, 0, whole)}),
+       60},
+      {"more lines at the body's ends",
+       with(wider, 4,
+            {rule(0, 0, 6, {0, 8}), rule(1, 10, -11, middle), rule(2, -10, 0, whole), rule(3, 10, -11, upper),
+             rule(4, 10, -11, lower), rule(5, 10, 0, whole), rule(13, 10, 16, {0, 3}),
+             rule(14, 10, 16, {5, 8})}),
+       60},
+      {"windows",
+       with(windows, 5,
+            {rule(0, 0, 5, ten), rule(1, 10, -11, ten), rule(2, -10, 0, ten), rule(3, 10, -11, first_five),
+             rule(4, 10, -11, last_five), rule(20, 0, 5, first_five), rule(21, 0, 5, last_five),
+             rule(22, -10, 0, first_five), rule(23, -10, 0, last_five), rule(25, -10, 0, first_five),
+             rule(26, -10, 0, last_five)}),
+       60},
+      {"segments, lead-in and lead-out",
+       with(segments, 8,
+            {rule(0, 0, 9, nine, 9), rule(215, 0, 9, both, 9), rule(1, 18, -19, nine, 9),
+             rule(216, 18, -19, both, 9), rule(2, -18, 0, nine, 9), rule(217, -18, 0, both, 9),
+             rule(5, 18, 0, nine, 9)}),
+       60},
+      {"segments, entry and tail",
+       with(segments, 8,
+            {rule(9, 0, 9, nine, 9), rule(218, 0, 9, both, 9), rule(1, 18, -37, nine, 9),
+             rule(216, 18, -37, both, 9), rule(10, -36, -19, nine, 9), rule(219, -36, -19, both, 9),
+             rule(2, -18, 0, nine, 9), rule(217, -18, 0, both, 9), rule(5, 18, 0, nine, 9)}),
+       60}};
+  for (const NmMaskModel& mask : {NmMaskModel{0x10, {0x33}}, {0x8001, {0, 1, 2, 1, 0}}}) {
+    for (Case& c : cases) {
+      c.model.masks = {mask};
+      c.model.base_patterns = {0xF0F03CC3, 0x0F0FC003, 0xCCCCCCCC, 0x33333333, 0xFF00FF00, 0x030F3F0C};
+      c.model.phase_offsets = {0, 5};
+      PrintAll(c);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qxhr

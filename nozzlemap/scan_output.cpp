@@ -184,33 +184,37 @@ std::span<const uint8_t> NmScanOutput::Row(const Block& block, const Nozzle& noz
 NmScanOutput::Masks NmScanOutput::SelectMasks(const Block& block, const Nozzle& nozzle, int sub_row) {
   const NmGroupView& view = views_[nozzle.view];
   const NmNozzle& mark = view.nozzles[nozzle.index];
+  const NmScanMarks& marks = logic_.marks();
   Masks masks;
   if (const NmMaskDefinition* mask =
           mark.kind == kNmWholeLine ? nullptr : masks_.Definition(mark.mask_id, nozzle.ink)) {
     int side = mark.kind == kNmSide1 || mark.kind == kNmExitSide1 ? 1 : 2;
     bool pattern = mask->flags & kNmMaskPattern;
+    int64_t scan = side == 1 ? marks.side1_scan : marks.side2_scan;
     if (mark.kind == kNmSideByValues) {
       side = view.value_b == view.value_a ? 1 : 2;
       pattern = false;
     } else if (mark.kind == kNmExitSide1 || mark.kind == kNmExitSide2) {
       pattern = mask->flags & kNmMaskPattern & ~kNmMaskStored;
+      scan = 0;  // body and exit count apart, and must meet
     } else if (!pattern && mask->flags & kNmMaskWordByParity) {
       side = view.odd ? 2 : 1;
     }
     if (pattern)
-      masks.Add(
-          PatternRow(block, nozzle, *mask, side, RowOffset(*mask, mark), mark.index, mark.run, sub_row));
+      masks.Add(PatternRow(block, nozzle, *mask, side, {RowOffset(*mask, mark), mark.index, mark.run, scan},
+                           sub_row));
     else if (mark.kind > kNmSide2 || mask->flags & (kNmMaskWordByParity | kNmMaskWord))
       masks.Add(masks_.Word(side));
   }
 
+  // Neighbouring groups share lines within a scan, so both sides count by the same one.
   const int n = view.printing.first + nozzle.index;
   const auto overlap = [&](NmRange range, std::span<const int16_t> ids, int side) {
     const int index = n - range.first;
     if (index < 0 || n >= range.end || size_t(index) >= ids.size()) return;
     const NmMaskDefinition* mask = masks_.Definition(ids[index], nozzle.ink);
     if (mask && mask->flags & kNmMaskPattern)
-      masks.Add(PatternRow(block, nozzle, *mask, side, 0, index, range.size(), sub_row));
+      masks.Add(PatternRow(block, nozzle, *mask, side, {0, index, range.size(), marks.side1_scan}, sub_row));
     else if (mask && mask->flags & (kNmMaskWordByParity | kNmMaskWord))
       masks.Add(masks_.Word(side));
   };
@@ -230,21 +234,18 @@ int NmScanOutput::RowOffset(const NmMaskDefinition& mask, const NmNozzle& mark) 
 }
 
 NmMaskRow NmScanOutput::PatternRow(const Block& block, const Nozzle& nozzle, const NmMaskDefinition& mask,
-                                   int side, int offset, int index, int run, int sub_row) {
-  const NmMaskPattern* pattern = masks_.Pattern(mask, run);
+                                   int side, const MaskPlace& place, int sub_row) {
+  const NmMaskPattern* pattern = masks_.Pattern(mask, place.run);
   if (!pattern) return {};
   int64_t phase = block.first_byte;
   if (mask.flags & (kNmMaskFirstPhase | kNmMaskSecondPhase)) {
-    const NmScanMarks& marks = logic_.marks();
-    const int64_t scan = !(mask.flags & kNmMaskFirstPhase) ? 0
-                         : side == 1                       ? marks.side1_scan
-                                                           : marks.side2_scan;
+    const int64_t scan = mask.flags & kNmMaskFirstPhase ? place.scan : 0;
     phase += masks_.Phase(scan, views_[nozzle.view].nozzles[nozzle.index].group_code, block.row);
   }
   const int blocks = pattern->blocks(),
             steps = resource_.sub_row_kind == kSubRowsInSteps ? resource_.sub_rows : 1;
   const int rank = logic_.Rank(block.row) + (steps > 1 ? steps - sub_row - 1 : 0);
-  return pattern->Row(side, std::min(rank, blocks - 1), offset + index / steps, phase);
+  return pattern->Row(side, std::min(rank, blocks - 1), place.offset + place.index / steps, phase);
 }
 
 }  // namespace qxhr

@@ -54,6 +54,12 @@ class NmScanOutput {
       if (mask.bytes) (first.bytes ? second : first) = mask;
     }
   };
+  // Which row of a pattern a nozzle prints through.
+  struct MaskPlace {
+    int offset;      // rows
+    int index, run;  // of the nozzle among those that share lines, and how many these are
+    int64_t scan;    // that the pattern's phase counts by
+  };
 
   bool CollectNozzles(int row, int group, Block& block);
   int32_t HorizontalPosition(int slice, int64_t first_byte) const;
@@ -65,7 +71,7 @@ class NmScanOutput {
   Masks SelectMasks(const Block& block, const Nozzle& nozzle, int sub_row);
   int RowOffset(const NmMaskDefinition& mask, const NmNozzle& mark) const;
   NmMaskRow PatternRow(const Block& block, const Nozzle& nozzle, const NmMaskDefinition& mask, int side,
-                       int offset, int index, int run, int sub_row);
+                       const MaskPlace& place, int sub_row);
 
   const NmResource& resource_;
   const NmLogicEngine& logic_;

@@ -212,7 +212,7 @@ void NmScanMarks::MarkTailSide(const NmPlannedRule& rule, int) {
 void NmScanMarks::MarkLeadOutSplit(const NmPlannedRule& rule, int) {
   const int value = groups[rule.group()].value_a;
   const int64_t beyond = head_position - span() - plan_->mode->pitch;
-  const int first = std::max(skip_.first, 0);
+  const int first = skip_.first;
   ForAlignedScans(rule, beyond, LastMarkedLine(rule), [&](const NmScan& scan) {
     if (rule.ValueA(scan.number) != value) return;
     const Projection p = Project(scan.nozzles(), scan.position);

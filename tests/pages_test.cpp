@@ -83,6 +83,19 @@ TEST(Pages, LeftOutBandsStayWhite) {
   }
 }
 
+TEST(Pages, BannersGoOnWhereTheLastPageEnded) {
+  for (const SampleMode& mode : {kOnePass, kInterleaved}) {
+    SampleHost host({.mode = mode, .threads = 3});
+    host.Set(SampleHost::kBannerMode, 1);
+    host.Set(SampleHost::kPaperSource, 3);  // a roll
+    Image text = TextImage(90, 101);
+    host.Must(QXHR_StartJob(host.instance));
+    for (const int32_t lines : {33, 40, 101}) host.PrintPage(text, {lines});
+    host.Must(QXHR_EndJob(host.instance));
+    ExpectText(Image(90, 303, 3, [&](int x, int y, int) { return text.Line(y % 101)[x * 3]; }), host.Paper());
+  }
+}
+
 // State that one page leaves behind shows on the next: it must print like the first of a fresh instance.
 TEST(Pages, EveryPagePrintsLikeAFirstOne) {
   const Image picture(230, 170, 3, [](int x, int y, int i) { return (x + i * 40) * (y + 50) / 200; });

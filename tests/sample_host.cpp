@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <filesystem>
 
 namespace qxhr {
@@ -32,7 +33,9 @@ const std::string& SampleFolder() {
   return folder.path();
 }
 
-SampleHost::SampleHost(const HostSetup& setup) : mode_(setup.mode), keep_(setup.keep) {
+// Constructed from here on: the instance is deleted when a later step throws.
+SampleHost::SampleHost(const HostSetup& setup) : SampleHost(Unset()) {
+  keep_ = setup.keep;
   auto settings = setup.settings;
   settings.insert(settings.end(), {{"HT_ThreadNum", std::to_string(setup.threads)},
                                    {"NM_SpoolBufferSize", std::to_string(setup.ring_megabytes)}});
@@ -60,19 +63,22 @@ std::vector<int32_t> SampleHost::Get(int32_t param) {
 }
 
 uint32_t SampleHost::StartPage(const Image& image) {
-  const bool cmyk = image.channels == 4;
-  int32_t channel = cmyk ? QXHR_CH_CMYK : QXHR_CH_RGB, inks = QXHR_INKS_ALL;
+  const int32_t kind = std::abs(image.data_type);
+  int32_t channel = kind == QXHR_DATA_RGB    ? QXHR_CH_RGB
+                    : kind == QXHR_DATA_CMYK ? QXHR_CH_CMYK
+                                             : QXHR_INKS_ALL;
+  int32_t inks = QXHR_INKS_ALL;
   BASE_INFO base{};
   base.paper_size_id = 1;
-  IMAGE_INFO info{image.dpi, image.dpi, image.width,   image.height, cmyk ? QXHR_DATA_CMYK : QXHR_DATA_RGB,
-                  1,         &channel,  image.channels};
-  CONV_INFO conversion{0, 1, &inks, cmyk ? kSampleFromCmyk : kSampleFromRgb, 0, nullptr};
+  IMAGE_INFO info{image.dpi,       image.dpi, image.width, image.height,
+                  image.data_type, 1,         &channel,    image.pixel_bytes};
+  CONV_INFO conversion{0, 1, &inks, kind == QXHR_DATA_CMYK ? kSampleFromCmyk : kSampleFromRgb, 0, nullptr};
   return QXHR_StartPage(instance, &base, 1, &info, 1, &conversion);
 }
 
 uint32_t SampleHost::Band(Image& image, int32_t top, int32_t bottom) {
   AREA_INFO area{{0, top, image.width, bottom}, {-1, -1, -1, -1}};
-  BANDBMP_INFO bitmap{image.Line(top), image.width * image.channels, 0};
+  BANDBMP_INFO bitmap{image.Line(top), image.width * image.pixel_bytes, 0};
   return QXHR_BandOut(instance, 1, &area, 1, &bitmap);
 }
 

@@ -20,20 +20,21 @@
 namespace qxhr {
 
 struct Image {
-  int32_t width = 0, height = 0, channels = 3;  // RGB, or 4: CMYK
+  int32_t width = 0, height = 0, pixel_bytes = 3;
   std::vector<uint8_t> bytes;
+  int32_t data_type = QXHR_DATA_RGB;
   int32_t dpi = kSampleResolution;
 
-  // `channel_at` answers a byte for (x, y, channel).
-  Image(int32_t w, int32_t h, int32_t c, const std::function<int(int, int, int)>& channel_at)
-      : width(w), height(h), channels(c) {
-    bytes.reserve(static_cast<size_t>(w) * static_cast<size_t>(h * c));
+  // `byte_at` answers a byte of a pixel for (x, y, index). Four bytes a pixel: CMYK.
+  Image(int32_t w, int32_t h, int32_t b, const std::function<int(int, int, int)>& byte_at)
+      : width(w), height(h), pixel_bytes(b), data_type(b == 4 ? QXHR_DATA_CMYK : QXHR_DATA_RGB) {
+    bytes.reserve(static_cast<size_t>(w) * static_cast<size_t>(h * b));
     for (int32_t y = 0; y < h; ++y)
       for (int32_t x = 0; x < w; ++x)
-        for (int32_t i = 0; i < c; ++i) bytes.push_back(static_cast<uint8_t>(channel_at(x, y, i)));
+        for (int32_t i = 0; i < b; ++i) bytes.push_back(static_cast<uint8_t>(byte_at(x, y, i)));
   }
   uint8_t* Line(int32_t y) {
-    return bytes.data() + static_cast<size_t>(y) * static_cast<size_t>(width * channels);
+    return bytes.data() + static_cast<size_t>(y) * static_cast<size_t>(width * pixel_bytes);
   }
 };
 
@@ -51,12 +52,15 @@ struct HostSetup {
 
 class SampleHost {
  public:
-  enum Param : int32_t {
+  enum Param : int32_t {  // public numbers
     kPrintMode = 102,
+    kPaperSource = 307,
+    kBannerMode = 309,
     kEstimateInk = 519,
     kInkAmounts = 521,
     kInks = 528,
-    kInkOrder = 531
+    kInkOrder = 531,
+    kInkValues = 619
   };
   using Rows = std::map<int32_t, std::vector<std::vector<uint8_t>>>;  // halftoned lines by ink code
 
@@ -89,13 +93,16 @@ class SampleHost {
   bool refuse = false;            // everything from now on
 
  private:
+  struct Unset {};
+  explicit SampleHost(Unset) {}
+
   static int32_t TakeCommands(void* host, const uint8_t* data, uint32_t length);
   static int32_t TakeStaged(void* host, const uint8_t* data, uint32_t length, int32_t stage);
   static int32_t TakeRows(void* host, uint8_t** planes, int32_t ink_num, const int32_t*, const QxhrRect* rect,
                           int32_t, int32_t line_bytes, int32_t);
 
   SampleMode mode_;
-  bool keep_;
+  bool keep_ = true;
 };
 
 }  // namespace qxhr

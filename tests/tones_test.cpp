@@ -57,8 +57,30 @@ TEST(Tones, FlatColoursKeepTheirTones) {
   }
 }
 
+// Ink planes come in the order of the source ink list, 16-bit samples with their low byte first.
+TEST(Tones, InksAndLongSamplesPrintLikeTheOthers) {
+  constexpr int32_t kSize = 128;
+  const std::array<uint8_t, 4> cmyk = {129, 0, 20, 61}, kcmy = {61, 129, 0, 20};
+  struct Case {
+    int32_t data_type, pixel_bytes;
+    std::array<uint8_t, 4> levels;
+  };
+  for (const Case& c :
+       {Case{-QXHR_DATA_CMYK, 8, cmyk}, Case{QXHR_DATA_INKS, 4, kcmy}, Case{-QXHR_DATA_INKS, 8, kcmy}}) {
+    Image image(kSize, kSize, c.pixel_bytes, [&](int, int, int i) {
+      return c.data_type > 0 ? c.levels[static_cast<size_t>(i)]
+                             : i % 2 * c.levels[static_cast<size_t>(i / 2)];
+    });
+    image.data_type = c.data_type;
+    const PrintedPage page = SampleHost().Print(image);
+    for (size_t i = 0; i < 4; ++i)
+      EXPECT_NEAR(Coverage(page, "CMYK" [i], 1, { 0, 0, kSize, kSize }), cmyk[i] / 255.0, 0.01)
+          << "type " << c.data_type << ", ink " << i;
+  }
+}
+
 TEST(Tones, InkValuesChangeTheirInkAlone) {
-  constexpr int32_t kSize = 128, kInkValues = 619;
+  constexpr int32_t kSize = 128;
   for (const SampleMode& mode : {SampleMode{}, SampleMode{SampleMode::kFineDiffusion, 2, 1}}) {
     SCOPED_TRACE(mode.number());
     SampleHost host({.mode = mode});
@@ -66,7 +88,7 @@ TEST(Tones, InkValuesChangeTheirInkAlone) {
     for (size_t less = 0; less < inks.size(); ++less) {
       std::vector<int32_t> values(inks.size(), 1024);
       values[less] = 512;
-      host.Must(QXHR_SetValue(host.instance, kInkValues, values.data(), 4));
+      host.Must(QXHR_SetValue(host.instance, SampleHost::kInkValues, values.data(), 4));
       const PrintedPage page = host.Print(Image(kSize, kSize, 4, [](int, int, int) { return 128; }));
       for (size_t i = 0; i < inks.size(); ++i)
         EXPECT_NEAR(Coverage(page, kSampleColours[static_cast<size_t>(inks[i] - kSampleBlack)], mode.bits,

@@ -41,7 +41,7 @@ Time PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Imag
     host.Must(host.StartPage(band));
     for (int32_t top = 0; top < kHeight; top += kBandLines) {
       AREA_INFO area{{0, top, kWidth, std::min(top + kBandLines, kHeight)}, {-1, -1, -1, -1}};
-      BANDBMP_INFO bitmap{band.Line(0), kWidth * band.channels, 0};
+      BANDBMP_INFO bitmap{band.Line(0), kWidth * band.pixel_bytes, 0};
       host.Must(QXHR_BandOut(host.instance, 1, &area, 1, &bitmap));
     }
     host.Must(QXHR_EndPage(host.instance, 1));

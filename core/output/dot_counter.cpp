@@ -98,7 +98,7 @@ uint64_t ScaleDots(uint64_t dots, int64_t ratio, const DotCountAdjust& adjust) {
 
 Result DotCounter::StartPage(const HSCtrl& page, std::span<const int32_t> ink_codes, const char** text) {
   inks_ = store_.Ints(kParamHalftoneOutInksetAll);
-  if (inks_.empty()) inks_ = store_.Ints(kParamPrintInksetAll);
+  if (inks_.empty()) inks_ = store_.InkCodes(kParamPrintInksetAll);
   bits_ = store_.IntOr(kParamHalftoneBitsPerColor, 0);
   if (bits_ != 1 && bits_ != 2) {
     *text = "dotcount initialize error(not support bit_per_color)\n";

@@ -140,9 +140,11 @@ Result InkEstimate::ReadModuleAmounts() {
   std::vector<int32_t> module_amounts(static_cast<size_t>(std::max(count, 0)), 0);
   if (Result r = module_->GetValue(VLIDS32_VL_INK_AMOUNT, module_amounts.data(), &count)) return r;
   std::fill(amounts.begin(), amounts.end(), 0);
-  for (size_t i = 0; i < std::min(index.size(), module_amounts.size()); ++i)
-    if (index[i] >= 0 && static_cast<size_t>(index[i]) < amounts.size())
-      amounts[static_cast<size_t>(index[i])] += module_amounts[i];
+  for (size_t i = 0; i < std::min(index.size(), module_amounts.size()); ++i) {
+    if (index[i] < 0 || static_cast<size_t>(index[i]) >= amounts.size()) continue;
+    int32_t& amount = amounts[static_cast<size_t>(index[i])];
+    amount = Saturated(int64_t{amount} + module_amounts[i]);
+  }
   return SetAmounts(store_, amounts);
 }
 

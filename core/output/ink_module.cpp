@@ -51,8 +51,7 @@ std::string ValueLines(const int32_t* values, int32_t count) {
 std::vector<int32_t> ReadInkOrder(const CPRTInfoSet& store) {
   for (const int32_t id :
        {kParamInkModuleInkOrder, kParamJobInkOrder, kParamHalftoneOutInksetAll, kParamPrintInksetAll}) {
-    std::vector<int32_t> codes = store.Ints(id);
-    std::erase_if(codes, [](int32_t code) { return code < 0; });
+    std::vector<int32_t> codes = store.InkCodes(id);
     if (!codes.empty()) return codes;
   }
   return {};

@@ -111,15 +111,11 @@ Result NozzleMapOutput::StartHeads(int32_t head_count, std::span<const int32_t> 
 
 // --- bands
 
-Result NozzleMapOutput::OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes,
-                                   bool final) {
-  const bool has_lines = band.line_count > 0;
-  if (has_lines) {
-    if (Result r = OutputCtrl::OutputBand(band, ink_codes, final)) return r;
-    if (!IsByteStream()) return DeliverBandData(band, ink_codes, *page_, store_, trace_, *spooler_);
-  }
-  // Rows that the reorder engine keeps go out when MoveDown or EndPage says that none follow them closely.
-  if (!PrintOn() || !has_lines) return 0;
+Result NozzleMapOutput::OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) {
+  if (band.line_count <= 0) return 0;
+  if (Result r = OutputCtrl::OutputBand(band, ink_codes)) return r;
+  if (!IsByteStream()) return DeliverBandData(band, ink_codes, *page_, store_, trace_, *spooler_);
+  if (!PrintOn()) return 0;
   return reordering_ ? AddToReorder(band) : Feed(band);
 }
 
@@ -210,7 +206,8 @@ int32_t NozzleMapOutput::Threads() const { return store_.IntOr(kParamThreadCount
 
 Result NozzleMapOutput::EndPage(int32_t terminate, int32_t banner_mode) {
   if (PrintOn()) {
-    if (Result r = FeedPending()) return r;
+    if (reorder_.HasRows())
+      if (Result r = FeedBlock()) return r;
     if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
     // In continuous printing the heads' pages go on over the host's pages, until the job ends.
     if (repeat_ || banner_mode == 0)

@@ -24,8 +24,7 @@ class NozzleMapOutput : public OutputCtrl {
   Result PreparePage(HSCtrl& page) override;
   Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes, std::span<const uint8_t> plane_indices,
                    int32_t banner_mode) override;
-  Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes, bool final) override;
-  bool HasPendingLines() const override { return reorder_.HasRows(); }
+  Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) override;
   // QXHR_ERR_INTERNAL when the lines do not reach the next band unit: then there is nothing to move.
   Result MoveDown(int32_t from_line, int32_t to_line) override;
   Result EndPage(int32_t terminate, int32_t banner_mode) override;
@@ -38,7 +37,6 @@ class NozzleMapOutput : public OutputCtrl {
   Result Feed(const BandBufferList& band);
   Result AddToReorder(const BandBufferList& band);
   Result FeedBlock();  // what the reorder engine has, to the heads
-  Result FeedPending() { return reorder_.HasRows() ? FeedBlock() : 0; }
   int32_t Threads() const;
 
   std::unique_ptr<NozzleHeads> heads_;

@@ -126,7 +126,7 @@ TEST(NozzleMapOutput, ContinuousPagesGoOnOverThePagesOfTheHost) {
 }
 
 // 600 x 600 dpi at two bits on four heads: every head gets half the pixels of half the lines, and the last
-// rows go out also when nobody makes the final call.
+// rows go out with the page's end.
 TEST(NozzleMapOutput, SplitsFineRowsAmongTheHeads) {
   OutputTestBench bench;
   for (const auto& [id, value] : {std::pair{kParamHeadCount, 4},
@@ -148,7 +148,6 @@ TEST(NozzleMapOutput, SplitsFineRowsAmongTheHeads) {
   EXPECT_EQ(bench.StartPage(), 0u);
   bench.taken.clear();
   for (int32_t line = 0; line < 36; line += 6) EXPECT_EQ(bench.SendBand(line, 6, 0x1B), 0u);
-  EXPECT_TRUE(output.HasPendingLines());
   EXPECT_EQ(output.EndPage(1, 0), 0u);
 
   // 0x1B holds the pixels 0 1 2 3: 0 2 0 2 to one head, 1 3 1 3 to its neighbour.
@@ -193,13 +192,13 @@ TEST(NozzleMapOutput, HandsHalftonedRowsToTheHostsBandFunction) {
   band.entries[0].groups[0].outputData = group_1;
   band.entries[0].groups[1].outputData = group_0;
 
-  EXPECT_EQ(output.OutputBand(band, bench.inks, false), 0u);
+  EXPECT_EQ(output.OutputBand(band, bench.inks), 0u);
   using Block = OutputTestBench::Block;
   EXPECT_EQ(bench.taken, (std::vector<Block>{{0, std::string("\3\0", 2)}, {1, "\13"}}));
 
   bench.refuse = "\3";
   bench.taken.clear();
-  EXPECT_EQ(output.OutputBand(band, bench.inks, false), static_cast<Result>(QXHR_ERR_OUTPUT));
+  EXPECT_EQ(output.OutputBand(band, bench.inks), static_cast<Result>(QXHR_ERR_OUTPUT));
   EXPECT_TRUE(bench.taken.empty());  // no further layer
 }
 

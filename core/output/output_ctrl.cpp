@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <string>
+#include <utility>
 
 #include "common/file_io.h"
 #include "core/api/page_description.h"
@@ -153,7 +154,7 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
   page_open_ = true;
   ended_in_repeat_ = false;
   page_counted_ = false;
-  page_end_commands_ = 0;
+  page_end_commands_.clear();
   return 0;
 }
 
@@ -183,7 +184,7 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
   return spooler_->WaitDrained() ? 0 : QXHR_ERR_OUTPUT;  // else the next try would leave them out
 }
 
-Result OutputCtrl::OutputBand(const BandBufferList& band, std::span<const int32_t>, bool) {
+Result OutputCtrl::OutputBand(const BandBufferList& band, std::span<const int32_t>) {
   return DotCountOn() ? ink_.Count(band) : 0;
 }
 
@@ -212,14 +213,14 @@ Result OutputCtrl::EndPage(int32_t terminate, int32_t banner_mode) {
 }
 
 Result OutputCtrl::SendPageEnd(int32_t terminate, int32_t mode) {
-  std::vector<uint32_t> commands;
-  if (terminate == 0) commands.push_back(kCommandEarlyEnd);
-  if (mode == kCutPaper) commands.push_back(kCommandEndPage);
-  if (mode == kCutPaper || mode == kColourBase) commands.push_back(kCommandEjectPage);
-
-  for (; page_end_commands_ < commands.size(); ++page_end_commands_) {
-    const uint32_t command = commands[page_end_commands_];
+  const std::pair<bool, uint32_t> steps[] = {
+      {terminate == 0 && page_end_commands_.empty(), kCommandEarlyEnd},  // too late behind the others
+      {mode == kCutPaper, kCommandEndPage},
+      {mode == kCutPaper || mode == kColourBase, kCommandEjectPage}};
+  for (const auto& [wanted, command] : steps) {
+    if (!wanted || std::ranges::find(page_end_commands_, command) != page_end_commands_.end()) continue;
     if (Result r = SendAt(kStagePage, {command})) return r;
+    page_end_commands_.push_back(command);
     if (command == kCommandEarlyEnd) page_open_ = false;
   }
   return IsBannerMode(mode) ? 0 : QXHR_ERR_PARAM_OUTRANGE;

@@ -38,9 +38,8 @@ class OutputCtrl {
   virtual Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
                            std::span<const uint8_t> plane_indices, int32_t banner_mode);
   Result BeginPrint();
-  // `ink_codes`: the band's planes. `final`: a gap or the page's end follows; the band may have no lines.
-  virtual Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes, bool final);
-  virtual bool HasPendingLines() const { return false; }  // rows that MoveDown or EndPage will send
+  // `ink_codes`: the band's planes. Rows that the output keeps go out with MoveDown or EndPage.
+  virtual Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes);
   // The lines between two bands are blank; page lines at the first image's resolution.
   virtual Result MoveDown(int32_t /*from_line*/, int32_t /*to_line*/) { return 0; }
   void InkArea(const AREA_INFO& area);  // with its clip in page coordinates
@@ -83,8 +82,8 @@ class OutputCtrl {
   bool first_page_ = false;  // of the job
   bool banner_done_ = false;
   bool first_layer_ = false;
-  bool page_counted_ = false;     // by the page's end, which may be called again
-  size_t page_end_commands_ = 0;  // sent by it
+  bool page_counted_ = false;                // by the page's end, which may be called again
+  std::vector<uint32_t> page_end_commands_;  // sent by it
 };
 
 // Null for the spool types that this engine doesn't print: 5, 6 and 7.

@@ -166,16 +166,26 @@ TEST(OutputCtrl, ThePageIsTheSameThroughTheRing) {
 }
 
 TEST(OutputCtrl, AFailedPageEndGoesOnWhereItStopped) {
-  OutputTestBench bench;
-  OutputCtrl& output = bench.Open();
-  output.StartJob();
-  bench.StartPage();
-  bench.Taken();
-  bench.refuse = "c8";
-  EXPECT_EQ(output.EndPage(1, 0), static_cast<Result>(QXHR_ERR_OUTPUT));
-  bench.refuse.clear();
-  EXPECT_EQ(output.EndPage(1, 0), 0u);
-  EXPECT_EQ(bench.Taken(), (std::vector<Block>{{220, "c7"}, {220, "c8"}}));
+  struct Case {
+    const char* refused;
+    int32_t terminate, terminate_again;
+    std::vector<Block> sent;
+  };
+  const Case cases[] = {{"c8", 1, 1, {{220, "c7"}, {220, "c8"}}},
+                        {"c8", 1, 0, {{220, "c7"}, {220, "c8"}}},
+                        {"c7", 0, 1, {{220, "c6"}, {220, "c7"}, {220, "c8"}}}};
+  for (const Case& c : cases) {
+    OutputTestBench bench;
+    OutputCtrl& output = bench.Open();
+    output.StartJob();
+    bench.StartPage();
+    bench.Taken();
+    bench.refuse = c.refused;
+    EXPECT_EQ(output.EndPage(c.terminate, 0), static_cast<Result>(QXHR_ERR_OUTPUT));
+    bench.refuse.clear();
+    EXPECT_EQ(output.EndPage(c.terminate_again, 0), 0u);
+    EXPECT_EQ(bench.Taken(), c.sent);
+  }
 }
 
 TEST(OutputCtrl, RefusesResourcesAndModulesThatAreNotThere) {

@@ -73,7 +73,7 @@ class OutputTestBench {
       record.outputLineSize = record.inkNum * line_bytes;
       record.inkOffset = lines * line_bytes;
     }
-    return output_->OutputBand(band, inks, false);
+    return output_->OutputBand(band, inks);
   }
 
   // What the host got since the last call; blocks of halftone data as "data".

@@ -58,9 +58,8 @@ class PassReorder {
   Result Add(const Rows& rows, int32_t threads, int32_t* taken);
   bool IsFull() const { return IsSetUp() && rows_ == BlockRows(); }
   bool HasRows() const { return rows_ > 0; }
-  int32_t last_line() const {
-    return (block_top_ + rows_ - 1) / split_->ways_y;
-  }  // of the heads; with rows only
+  // Of the heads; only while there are rows.
+  int32_t last_line() const { return (block_top_ + rows_ - 1) / split_->ways_y; }
 
   // What the heads get; valid until the next Add. Ends the block, full or not.
   struct Block {

@@ -63,7 +63,7 @@ struct PaperBench : OutputTestBench {
         record.outputLineSize = record.inkOffset = kRowBytes;
         record.inkNum = 1;
       }
-      EXPECT_EQ(output.OutputBand(band, inks, false), 0u);
+      EXPECT_EQ(output.OutputBand(band, inks), 0u);
       next = bottom;
     }
     EXPECT_EQ(output.EndPage(1, 0), 0u);

@@ -21,8 +21,8 @@ Result SpoolRing::Start(int32_t* megabytes, Deliver deliver) {
   while (!bytes_ && *megabytes > 0) {
     if (*megabytes <= kMaxMegabytes) {
       size_ = static_cast<size_t>(*megabytes) << 20;
-      bytes_.reset(new (std::nothrow)
-                       uint8_t[size_]);  // left as it is: pages that are never used cost nothing
+      // Not zeroed: pages that are never used cost nothing.
+      bytes_.reset(new (std::nothrow) uint8_t[size_]);
     }
     if (!bytes_) *megabytes = std::max(*megabytes - kMegabyteStep, 0);
   }

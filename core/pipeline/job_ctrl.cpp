@@ -119,7 +119,7 @@ Result JobCtrl::PrintBand(BandRecords& band) {
   if (Result r = stage_->Halftone(band)) return r;
   next_line_ = band.areas[0].clip_rect.bottom;
   output_->InkArea(band.areas[0]);
-  return stage_->rows().line_count > 0 ? Output(false) : 0;
+  return Output();
 }
 
 // Lines that the host left out are blank.
@@ -143,14 +143,15 @@ Result JobCtrl::ReduceSamples(BandRecords& band) {
   return 0;
 }
 
-// Lines that the stage keeps until there are more of them, and what the output still holds.
+// Lines that the stage keeps until there are more of them.
 Result JobCtrl::Flush() {
   if (Result r = stage_->Flush()) return r;
-  return stage_->rows().line_count > 0 || output_->HasPendingLines() ? Output(true) : 0;
+  return Output();
 }
 
-Result JobCtrl::Output(bool final) {
-  return From(kFromOutput, output_->OutputBand(stage_->rows(), stage_->inks(), final));
+Result JobCtrl::Output() {
+  if (stage_->rows().line_count == 0) return 0;
+  return From(kFromOutput, output_->OutputBand(stage_->rows(), stage_->inks()));
 }
 
 }  // namespace qxhr

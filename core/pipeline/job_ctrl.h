@@ -47,7 +47,7 @@ class JobCtrl : public JobController {
   Result CloseGap(int32_t top);
   Result ReduceSamples(BandRecords& band);
   Result Flush();
-  Result Output(bool final);
+  Result Output();
 
   CPRTInfoSet& store_;
   ApiTrace& trace_;

@@ -118,8 +118,8 @@ class NotingOutput : public OutputCtrl {
                                      std::make_unique<NotingOutput>(type, store, trace, page));
   }
   using OutputCtrl::OutputCtrl;
-  Result OutputBand(const BandBufferList& band, std::span<const int32_t>, bool final) override {
-    calls.push_back(MessageText("%s %d+%d", final ? "last" : "band", band.first_line, band.line_count));
+  Result OutputBand(const BandBufferList& band, std::span<const int32_t>) override {
+    calls.push_back(MessageText("band %d+%d", band.first_line, band.line_count));
     return 0;
   }
   Result MoveDown(int32_t from, int32_t to) override {
@@ -142,7 +142,7 @@ TEST(Page, TellsTheOutputWhichLinesAreBlank) {
   EXPECT_EQ(calls_of({{0, 64}, {64, 128}, {200, 264}}),
             (Calls{"band 0+64", "band 64+64", "move 128-200", "band 200+64"}));
   EXPECT_EQ(calls_of({{32, 65}, {100, 102}}),
-            (Calls{"move 0-32", "band 32+32", "last 64+1", "move 65-100", "band 100+2"}));
+            (Calls{"move 0-32", "band 32+32", "band 64+1", "move 65-100", "band 100+2"}));
 }
 
 TEST(Page, SendsNoLineTwice) {

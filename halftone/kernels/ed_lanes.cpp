@@ -85,7 +85,7 @@ class GroupRun {
     for (block_ = start_; block_ < last; block_ += kBlock) {
       steps_ = std::min(kBlock, last - block_);
       kinds_ = 0;
-      for (int lane = 0; lane < kEdLanes; ++lane) MakeReady(lane);
+      for (int line = 0; line < 2; ++line) MakeReady(line);
       RunBlock();
       for (int lane = 0; lane < kEdLanes; ++lane)
         if (PlaneOf(lane)) WriteDots(lane);
@@ -101,39 +101,51 @@ class GroupRun {
     return LineOf(lane) < call_.lines->lines ? call_.planes[lane % kEdGroup] : nullptr;
   }
 
-  // Fills the lane's entries of the block. Pixels outside the span are idle.
-  void MakeReady(int lane) {
-    const int32_t shift = LineOf(lane) * lag_;
+  // Fills a line's entries of the block. Pixels outside the span are idle, and so are missing planes.
+  void MakeReady(int line) {
+    const int32_t shift = line * lag_;
     const int32_t from = std::max(block_ - shift, walk_start_);
-    const int32_t to = PlaneOf(lane) ? std::min(block_ - shift + kBlock, end_) : from;
+    const int32_t to = line < call_.lines->lines ? std::min(block_ - shift + kBlock, end_) : from;
     int32_t step = 0;
+    const auto store = [&](__m128i entries) {
+      _mm_store_si128(reinterpret_cast<__m128i*>(&entries_[step++][line * kEdGroup]), entries);
+    };
     const auto idle_until = [&](int32_t stop) {
-      for (; step < stop; ++step) entries_[step][lane] = kEdIdle;
+      while (step < stop) store(_mm_set1_epi32(kEdIdle));
     };
     if (from < to) {
-      const EdLaneTables& plane = *PlaneOf(lane);
-      const uint8_t* intents = call_.lines->intent_rows[LineOf(lane)];
-      pixels_.Read(plane.tiles, walks_[lane], call_.rows[lane % kEdGroup].row[LineOf(lane)] + from,
-                   intents ? intents + from : nullptr, to - from);
       const int32_t before = from + shift - block_;  // steps ahead of the line's first pixels
-      alignas(16) uint16_t places[kBlock];
-      Locate(plane, to - from, places, codes_[lane] + before);
+      alignas(16) uint16_t places[kEdGroup][kBlock] = {};
+      const int32_t* entries[kEdGroup];
+      for (int plane = 0; plane < kEdGroup; ++plane)
+        entries[plane] =
+            Locate(line, plane, from, to - from, places[plane], codes_[line * kEdGroup + plane] + before);
+
       idle_until(std::max(from, first_) + shift - block_);
-      const int32_t* entries = plane.entries.data();
-      const uint16_t* place = places + step - before;
-      int32_t kinds = 0;
-      for (const int32_t stop = to + shift - block_; step < stop; ++step) {
-        const int32_t entry = entries[*place++];
-        entries_[step][lane] = entry;
-        kinds |= entry;
+      __m128i kinds = _mm_setzero_si128();
+      const int32_t stop = to + shift - block_;
+      for (int32_t i = step - before; step < stop; ++i) {
+        const __m128i ready = _mm_set_epi32(entries[3][places[3][i]], entries[2][places[2][i]],
+                                            entries[1][places[1][i]], entries[0][places[0][i]]);
+        kinds = _mm_or_si128(kinds, ready);
+        store(ready);
       }
-      kinds_ |= kinds;
+      kinds = _mm_or_si128(kinds, _mm_srli_si128(kinds, 8));
+      kinds_ |= _mm_cvtsi128_si32(_mm_or_si128(kinds, _mm_srli_si128(kinds, 4)));
     }
     idle_until(steps_);
   }
 
-  // Where each pixel's entry stands, and with two bits the code that a dot would have.
-  void Locate(const EdLaneTables& plane, int32_t count, uint16_t* places, uint8_t* codes) const {
+  // The plane's entries, where those of `count` pixels stand in them, and with two bits the code that a dot
+  // would have.
+  const int32_t* Locate(int line, int plane_index, int32_t from, int32_t count, uint16_t* places,
+                        uint8_t* codes) {
+    static constexpr int32_t kNoPlane[1] = {kEdIdle};
+    if (!call_.planes[plane_index]) return kNoPlane;
+    const EdLaneTables& plane = *call_.planes[plane_index];
+    const uint8_t* intents = call_.lines->intent_rows[line];
+    pixels_.Read(plane.tiles, walks_[line * kEdGroup + plane_index], call_.rows[plane_index].row[line] + from,
+                 intents ? intents + from : nullptr, count);
     const int32_t sizes = static_cast<int32_t>(plane.tiles[0].size());
     for (int32_t i = 0; i < count; i += 16) {
       // NoDot is -1 where the tile does not ask for the size.
@@ -150,6 +162,7 @@ class GroupRun {
                       _mm_unpackhi_epi8(pixels_.Values(i), upper));
       _mm_storeu_si128(reinterpret_cast<__m128i*>(codes + i), code);
     }
+    return plane.entries.data();
   }
 
   void RunBlock() {
