@@ -108,10 +108,10 @@ class GroupRun {
     const int32_t to = line < call_.lines->lines ? std::min(block_ - shift + kBlock, end_) : from;
     int32_t step = 0;
     const auto store = [&](__m128i entries) {
-      _mm_store_si128(reinterpret_cast<__m128i*>(&entries_[step++][line * kEdGroup]), entries);
+      _mm_store_si128(reinterpret_cast<__m128i*>(&entries_[step][line * kEdGroup]), entries);
     };
     const auto idle_until = [&](int32_t stop) {
-      while (step < stop) store(_mm_set1_epi32(kEdIdle));
+      for (; step < stop; ++step) store(_mm_set1_epi32(kEdIdle));
     };
     if (from < to) {
       const int32_t before = from + shift - block_;  // steps ahead of the line's first pixels
@@ -124,7 +124,7 @@ class GroupRun {
       idle_until(std::max(from, first_) + shift - block_);
       __m128i kinds = _mm_setzero_si128();
       const int32_t stop = to + shift - block_;
-      for (int32_t i = step - before; step < stop; ++i) {
+      for (int32_t i = step - before; step < stop; ++i, ++step) {
         const __m128i ready = _mm_set_epi32(entries[3][places[3][i]], entries[2][places[2][i]],
                                             entries[1][places[1][i]], entries[0][places[0][i]]);
         kinds = _mm_or_si128(kinds, ready);

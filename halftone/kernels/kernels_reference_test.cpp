@@ -132,6 +132,10 @@ TEST(KernelsAgainstPlainRules, SeparationOfEveryTable) {
         call.input.h_expansion = span.expansion;
         call.input.first = span.first;
         call.input.end = span.end;
+        if (span.expansion == 8 && random.OneIn(4)) {  // far outside, but not when counted in 32 bits
+          call.input.first += 1 << 29;
+          call.input.end += 1 << 29;
+        }
         call.planes = &planes.got;
         (one_line ? pair.same_lines : pair.different_lines)(call);
         call.planes = &planes.want;
