@@ -116,14 +116,18 @@ PrintModeFile SmallestPrintModeFile() {
       {kParamOutGroupInfoMax, 3},
       {kParamConvChannelInfoMax, 2},
       {kParamAreaInfoMax, 16},
+      {kParamBandBitmapMax, 4},
       {kParamRepeatSupported, 1},
       {kParamThreadCount, 1},
       {kParamSpoolBufferSize, 0},
       {kParamCoreVersionNumber, 0},
       {kParamSpoolType, 0},
       {kParamMergeOutputGroups, 0},
+      {kParamPageResX, 720},
+      {kParamPageResY, 720},
       {kParamPrintResX, 720},
       {kParamPrintResY, 720},
+      {kParamBannerMode, 0},
       {kParamPaperSizeId, 0},
       {kParamPaperWidth, 0},
       {kParamPaperHeight, 0},
@@ -135,6 +139,7 @@ PrintModeFile SmallestPrintModeFile() {
       {kParamHalftoneResY, 720},
       {kParamHalftoneBitsPerColor, 1},
       {kParamLayerCounter, 0},
+      {kParamColorReproduction, 0},
       {kParamDataSent, 0},
   };
   constexpr int32_t kTexts[] = {kParamSettingsFolder,   kParamPrintModeFile,   kParamHalftoneModule,
@@ -147,7 +152,9 @@ PrintModeFile SmallestPrintModeFile() {
   const std::vector<int32_t> inks = {200, 201, 202, 203};
 
   PrintModeFile file;
-  file.modes.push_back({.number = kMode, .values = {TdffIntsOf(kParamModeSpoolTypes, {})}});
+  file.modes.push_back(
+      {.number = kMode,
+       .values = {TdffIntsOf(kParamModeSpoolTypes, {}), TdffIntsOf(kParamModeColorReproductions, {0, 1})}});
   for (const auto& param : kInts) file.definitions.push_back(IntParam(param.id, param.value));
   for (const int32_t id : kTexts) file.definitions.push_back(TextParam(id));
   for (const int32_t id : {kParamPrintInksetAll, kParamPrintInksetColor, kParamSourceInksetAll,

@@ -58,7 +58,8 @@ ParamIDInfo TextParam(int32_t id, std::string_view text = {});
 ParamIDInfo BytesParam(int32_t id, std::vector<uint8_t> bytes = {});
 
 // Print mode 1 and the parameters that creating an instance and starting a page ask for: a printer with four
-// inks (codes 200 to 203) and 720 x 720 dpi that takes RGB, CMYK and single inks.
+// inks (codes 200 to 203) and 720 x 720 dpi that takes RGB, CMYK and single inks. The halftone module needs
+// more (see examples/sample_printer).
 PrintModeFile SmallestPrintModeFile();
 
 // One "key=value" line each.

@@ -258,5 +258,19 @@ TEST(Pages, EveryRuleSharesItsLines) {
   }
 }
 
+// A damaged resource can name nozzles above the head, also for lead-out scans that repeat lines.
+TEST(Pages, LeaveOutNozzlesThatTheHeadHasNot) {
+  NmCoreModel model = InterleavedModel({{0, 0x4B, 0}}, 5, 2);
+  model.flags = 1 << 5;
+  model.blocks = {{3}};
+  model.modes[0].bottom = {{5, 0, 0, 0, 0}};
+  model.modes[0].rules = {Rule(1, 0, -21, {5}, {0, 5}), Rule(2, -20, 0, {5, 5, 5}, {0, 0}),
+                          Rule(5, 0, 0, {5}, {0, 5})};
+  model.modes[0].rules[1].nozzles[2] = {-5, 5};
+  TestHost host({{256, model.Item()}}, true);
+  DotPage page = DotPage::Random(22, 60, 1, 1);
+  host.Print(page, {0}, 60);
+}
+
 }  // namespace
 }  // namespace qxhr

@@ -31,7 +31,7 @@ std::vector<std::vector<uint8_t>> Items() {
   const struct {
     uint32_t flags;
     std::vector<uint8_t> block;
-  } units[] = {{1 << 5, {2}},
+  } units[] = {{1 << 5, {3}},
                {1 << 6, {2, 0, 2, 0, 0x4B, 0x4B, 0x4B, 0x43, 0, 0, 5, 0}},
                {1 << 8, {208, 2, 1, 0, 0, 0}},
                {1 << 9, {0, 1, 0, 1, 2}},

@@ -59,8 +59,6 @@ inline PrintModeFile TestModes() {
     file.Define(IntParam(id, 360));
     file.value_ids.push_back(id);
   }
-  file.Define(IntParam(kParamBandBitmapMax, 4));
-  file.Define(IntParam(kParamColorReproduction, 0));
   file.modes = {{.number = 1}, {.number = 2}};
   for (PrintModeFile::Mode& mode : file.modes)
     mode.values = {TdffIntsOf(kParamModeSpoolTypes, {}), TdffIntsOf(kParamModeColorReproductions, {0, 7}),

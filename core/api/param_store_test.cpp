@@ -166,7 +166,7 @@ TEST(ParamStore, AppliesTheFirstRuleThatMatches) {
   EXPECT_EQ(result({rule(kParamPrintResX, {-3}, 2), rule(kParamPrintResX, {-2}, 3)}), 3);
   EXPECT_EQ(result({rule(kParamPrintInksetTintedWhite, {1, -1}, 2)}), 2);
   EXPECT_EQ(result({rule(kParamPrintInksetTintedWhite, {1}, 2)}), 1) << "more elements than the rule lists";
-  EXPECT_EQ(result({rule(kParamBannerMode, {-1}, 2)}), 1) << "not defined";
+  EXPECT_EQ(result({rule(kParamPaperSource, {-1}, 2)}), 1) << "not defined";
 
   // Paper sizes in 1/360 inch, only where the host left them open.
   file.rule_groups = {

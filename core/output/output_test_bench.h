@@ -103,9 +103,8 @@ class OutputTestBench {
  private:
   static PrintModeFile Modes(const std::vector<ParamIDInfo>& params) {
     PrintModeFile file = SmallestPrintModeFile();
-    for (const int32_t id :
-         {kParamBannerMode, kParamDotCountMode, kParamPageEndState, kParamInkAmountKeepPages, kParamHeadCount,
-          kParamStackedLayerCount, kParamPageWidthDots, kParamPrintUnit})
+    for (const int32_t id : {kParamDotCountMode, kParamPageEndState, kParamInkAmountKeepPages,
+                             kParamHeadCount, kParamStackedLayerCount, kParamPageWidthDots, kParamPrintUnit})
       file.Define(IntParam(id, 0));
     for (const int32_t id : {kParamJobInkAmountData, kParamPrintInkDropletSize, kParamJobInkOrder})
       file.Define(IntsParam(id, {}));

@@ -20,8 +20,7 @@ using Rows = std::vector<uint8_t>;  // kLines of them
 using Bands = std::vector<std::pair<int32_t, int32_t>>;
 
 std::vector<ParamIDInfo> ModuleParams() {
-  std::vector<ParamIDInfo> params = {IntParam(kParamPageResX, 720), IntParam(kParamPageResY, 720),
-                                     IntParam(kParamNozzleMapForm, 1)};
+  std::vector<ParamIDInfo> params = {IntParam(kParamNozzleMapForm, 1)};
   for (const int32_t id :
        {kParamTopMargin, kParamBottomMargin, kParamPrintBidirectional, kParamNozzleMapEngine, kParamDotRatioX,
         kParamDotRatioY, kParamUnidirectional, kParamCommandZero, kParamCommandByte, kParamCommandUnitPage,

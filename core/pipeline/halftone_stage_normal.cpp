@@ -51,14 +51,14 @@ Result HalftoneStageNormal::InitializeInstances() {
   return 0;
 }
 
-// Banner mode prints the pages one below the other, also when their images' resolutions differ.
+// Banner mode prints the pages one below the other, also when their images' resolutions differ. The module
+// drops rows above those that it made, so the page begins at the first line whose rows are all new.
 void HalftoneStageNormal::PlacePage() {
-  const int32_t resolution = images_->images[0].image_res_y;
+  const int32_t percent = std::max(Percent(), 1);
   if (banner_mode_ == 0) page_top_ = 0;
-  if (page_top_ > 0 && resolution != page_resolution_)
-    page_top_ =
-        static_cast<int32_t>((int64_t{page_top_} * resolution + page_resolution_ - 1) / page_resolution_);
-  page_resolution_ = resolution;
+  if (page_top_ > 0)
+    page_top_ = static_cast<int32_t>((int64_t{page_top_} * page_percent_ + percent - 1) / percent);
+  page_percent_ = percent;
   page_bottom_ = 0;
 }
 
@@ -117,7 +117,14 @@ Result HalftoneStageNormal::EndInstances() {
 }
 
 Result HalftoneStageNormal::GetIDFData1(uint8_t* output, const uint8_t* input) {
-  return module_->GetColorConvertData(FirstInstance(), output, const_cast<uint8_t*>(input));
+  // The module writes a byte for every source ink; the host has room for the first conversion's inks.
+  const int32_t room = page_->conversions[0].out_ink_num;
+  std::array<uint8_t, kMaxCodes> inks{};
+  std::copy_n(output, room, inks.begin());
+  if (Result r = module_->GetColorConvertData(FirstInstance(), inks.data(), const_cast<uint8_t*>(input)))
+    return r;
+  std::copy_n(inks.begin(), room, output);
+  return 0;
 }
 
 Result HalftoneStageNormal::GetIDFData2(int32_t* dg_lut0, int32_t* dg_lut255, int32_t* dg_sml0,

@@ -82,7 +82,7 @@ class HalftoneStageNormal : public HalftoneStage {
   // In banner mode the page's first line on the paper, in image lines, and where the page ends so far.
   int32_t page_top_ = 0;
   int32_t page_bottom_ = 0;
-  int32_t page_resolution_ = 0;
+  int32_t page_percent_ = 100;  // output rows for 100 of these lines
 };
 
 }  // namespace qxhr

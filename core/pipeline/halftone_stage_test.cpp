@@ -92,6 +92,20 @@ TEST(Images16Bit, AreReducedTheSameInEveryCut) {
   for (const auto& [line, row] : host.rows) ASSERT_EQ(row.substr(9, 11), whole.at(line).substr(9, 11));
 }
 
+TEST(ColourSamples, StayInTheHostsRoom) {
+  TestHost host({.real_halftone = true});
+  int32_t cyan = 200;
+  host.images[0].image_res_x = host.images[0].image_res_y = 600;
+  host.images[0].bytes_for_next_pixel = 4;
+  host.conversions[0].p_out_ink_code = &cyan;
+  ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
+  uint8_t samples[] = {0, 255, 255, 0, 0, 0, 0, 0}, inks[] = {9, 9, 9, 9, 9, 9};
+  void* output = inks;
+  QXHR_IDF_INPUT input{samples, 8};
+  EXPECT_EQ(QXHR_PrvGetIDFData1(host, &output, &input), 0u);
+  EXPECT_EQ(std::vector<uint8_t>(inks, inks + 6), (std::vector<uint8_t>{255, 0, 9, 9, 9, 9}));
+}
+
 TEST(Dumps, HoldTheRowsThatWentOut) {
   const struct {
     int32_t spool_type;

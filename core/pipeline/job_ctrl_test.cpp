@@ -108,6 +108,25 @@ TEST(Page, GoesOnWhereTheLastOneEndedInBannerMode) {
   EXPECT_EQ(host.rows.begin()->first, 0) << "a new job begins at the top";
 }
 
+TEST(Page, LosesNoRowBehindAPageOfAnotherResolution) {
+  const struct {
+    int32_t spool_type;
+    size_t rows[2];  // of a page in 360 dpi, and of the next one in 720
+  } kCases[] = {{QXHR_SPOOL_HALFTONE, {144, 71}}, {QXHR_SPOOL_INK_AMOUNTS, {129, 129}}};
+  for (const auto& c : kCases) {
+    TestHost host(
+        {.params = {{kParamHalftoneResX, 400}, {kParamHalftoneResY, 400}}, .spool_type = c.spool_type});
+    int32_t banner = 1;
+    host.Must(QXHR_PrvSetValue(host, kParamBannerMode, &banner, 1));
+    for (const int32_t page : {0, 1}) {
+      host.images[0].image_res_x = host.images[0].image_res_y = 360 * (page + 1);
+      host.PrintPage({65});
+      EXPECT_EQ(host.rows.size(), c.rows[page]) << c.spool_type << " " << page;
+    }
+    EXPECT_EQ(host.rows.begin()->first, static_cast<int32_t>(c.rows[0]));
+  }
+}
+
 // Notes what the controller asks of it.
 class NotingOutput : public OutputCtrl {
  public:

@@ -115,15 +115,9 @@ class TestHost {
  private:
   static PrintModeFile Modes(const TestJob& job) {
     PrintModeFile file = SmallestPrintModeFile();
-    file.Define(IntParam(kParamBandBitmapMax, 4));
-    file.Define(IntParam(kParamBannerMode, 0));
-    file.Define(IntParam(kParamPageResX, 360));
-    file.Define(IntParam(kParamPageResY, 360));
-    file.Define(IntParam(kParamColorReproduction, 0));
     file.Define(TextParam(kParamMakerName, "QXHR"));
     file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK,
                                                      QXHR_DATA_INKS, QXHR_DATA_HALFTONED}));
-    file.modes[0].values.push_back(TdffIntsOf(kParamModeColorReproductions, {0, 1}));
     if (job.real_halftone) {
       file.Define(IntsParam(kParamSupportedResolutions, {300, 300}));
       file.Define(IntsParam(kParamInksetRgb, {0, 1, 2}));

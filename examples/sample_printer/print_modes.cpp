@@ -85,7 +85,6 @@ void DefinePaper(PrintModeFile& file) {
   for (const int32_t id : {kParamTopMargin, kParamBottomMargin, kParamLeftMargin, kParamRightMargin})
     file.Define(IntParam(id, kMargin));
   file.Define(IntsParam(kParamSupportedResolutions, {300, 300, 400, 400, 600, 600, 1200, 1200}));
-  file.Define(IntParam(kParamBannerMode, 0));  // needs roll paper when the passes are interleaved
   file.Define(IntParam(kParamPaperSourceKind, 0));
   file.Define(IntParam(kParamPrintBidirectional, 1));
   file.Define(IntParam(kParamPrintUnit, 0));
@@ -95,7 +94,6 @@ void DefinePaper(PrintModeFile& file) {
 }
 
 void DefineJob(PrintModeFile& file) {
-  file.Define(IntParam(kParamBandBitmapMax, 4));
   file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK,
                                                    -QXHR_DATA_CMYK, QXHR_DATA_INKS, -QXHR_DATA_INKS}));
   file.Define(Public(TextParam(kParamJobName)));

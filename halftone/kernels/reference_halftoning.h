@@ -70,184 +70,60 @@ void Screen(const ScreenCall& call, int bits, bool skip_blank) {
   for (int32_t x = end; x % in_byte != 0; ++x) PutCode(call.out, x, bits, 0);  // dots before the span stay
 }
 
-// Where the error of a pixel goes. A share is a sum of the error shifted right by 2, 3, 4 or 5.
-enum Shifts : uint32_t { s2 = 1 << 2, s3 = 1 << 3, s4 = 1 << 4, s5 = 1 << 5 };
-struct Share {
-  enum Row { kNext, kThis } row;
-  int from, to;  // distance from the pixel, both included
-  uint32_t shifts;
+// Where the error of a pixel goes, in 32nds: 6 is error / 8 + error / 16, each rounded down.
+struct Shares {
+  std::vector<int> next;  // pixels of the next line, the last one at x + 1
+  std::vector<int> here;  // pixels of this line, from x + 1 on
 };
 // By tone: no amount or a full one; middle tones; light or dark ones; and of these the pixels that stand out
 // from their neighbours, from the outer to the inner tones.
 enum Tone { kFlat, kMiddle, kUsual, kRare1, kRare2, kRare3 };
-using Spread = std::array<std::vector<Share>, 6>;
-
-inline constexpr Share::Row kNext = Share::kNext, kThis = Share::kThis;
+using Spread = std::array<Shares, 6>;
 
 inline const Spread& SpreadOf(int ht_type, int aspect_code) {
   static const Spread even6 = {{
-      {{kNext, -2, -2, s3},
-       {kNext, -1, -1, s3 | s4},
-       {kNext, 0, 0, s2},
-       {kThis, 1, 1, s2},
-       {kThis, 2, 2, s4 | s5}},
-      {{kNext, -3, -3, s5},
-       {kNext, -2, -2, s4},
-       {kNext, -1, -1, s4 | s5},
-       {kNext, 0, 0, s3 | s4},
-       {kNext, 1, 1, s4},
-       {kThis, 1, 1, s2},
-       {kThis, 2, 2, s3},
-       {kThis, 3, 4, s4 | s5}},
-      {},  // like the middle tones, see below
-      {{kNext, -6, -3, s5},
-       {kNext, -2, -2, s4},
-       {kNext, -1, 1, s3},
-       {kThis, 1, 2, s3},
-       {kThis, 3, 4, s4},
-       {kThis, 5, 6, s5}},
-      {{kNext, -7, -5, s5},
-       {kNext, -4, -1, s4},
-       {kNext, 0, 0, s3},
-       {kNext, 1, 1, s5},
-       {kThis, 1, 1, s3},
-       {kThis, 2, 3, s4 | s5},
-       {kThis, 4, 5, s4},
-       {kThis, 6, 7, s5}},
-      {{kNext, -10, -2, s5}, {kNext, -1, 0, s4}, {kThis, 1, 8, s4}, {kThis, 9, 10, s5}},
+      {{4, 6, 8, 0}, {8, 3}},
+      {{1, 2, 3, 6, 2}, {8, 4, 3, 3}},
+      {},  // these count as middle tones
+      {{1, 1, 1, 1, 2, 4, 4, 4}, {4, 4, 2, 2, 1, 1}},
+      {{1, 1, 1, 2, 2, 2, 2, 4, 1}, {4, 3, 3, 2, 2, 1, 1}},
+      {{1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 0}, {2, 2, 2, 2, 2, 2, 2, 2, 1, 1}},
   }};
   static const Spread even5 = {{
-      even6[kFlat],
-      {{kNext, -3, -3, s5},
-       {kNext, -2, -2, s4},
-       {kNext, -1, -1, s3},
-       {kNext, 0, 0, s2},
-       {kNext, 1, 1, s3},
-       {kThis, 1, 1, s2},
-       {kThis, 2, 2, s3},
-       {kThis, 3, 3, s5}},
-      {{kNext, -2, -2, s4 | s5},
-       {kNext, -1, -1, s3},
-       {kNext, 0, 0, s2},
-       {kThis, 1, 1, s2},
-       {kThis, 2, 3, s3},
-       {kThis, 4, 4, s5}},
-      {{kNext, -4, -3, s5},
-       {kNext, -2, -2, s4},
-       {kNext, -1, -1, s3},
-       {kNext, 0, 0, s3 | s4},
-       {kNext, 1, 1, s3},
-       {kThis, 1, 1, s3 | s4},
-       {kThis, 2, 2, s3 | s5},
-       {kThis, 3, 3, s4},
-       {kThis, 4, 4, s5}},
-      {{kNext, -6, -4, s5},
-       {kNext, -3, -2, s4},
-       {kNext, -1, -1, s4 | s5},
-       {kNext, 0, 0, s3 | s4},
-       {kNext, 1, 1, s4},
-       {kThis, 1, 1, s3 | s4},
-       {kThis, 2, 4, s4},
-       {kThis, 5, 6, s5}},
-      {{kNext, -9, -5, s5},
-       {kNext, -4, -1, s4},
-       {kNext, 0, 0, s4 | s5},
-       {kNext, 1, 1, s4},
-       {kThis, 1, 1, s4 | s5},
-       {kThis, 2, 3, s4},
-       {kThis, 4, 9, s5}},
+      {{4, 6, 8, 0}, {8, 3}},
+      {{1, 2, 4, 8, 4}, {8, 4, 1}},
+      {{3, 4, 8, 0}, {8, 4, 4, 1}},
+      {{1, 1, 2, 4, 6, 4}, {6, 5, 2, 1}},
+      {{1, 1, 1, 2, 2, 3, 6, 2}, {6, 2, 2, 2, 1, 1}},
+      {{1, 1, 1, 1, 1, 2, 2, 2, 2, 3, 2}, {3, 2, 2, 1, 1, 1, 1, 1, 1}},
   }};
-  static const std::vector<Share> widest = {{kNext, -15, 0, s5}, {kThis, 1, 15, s5}};
   static const Spread twice_as_wide = {{
-      {{kNext, -4, -3, s4},
-       {kNext, -2, -2, s4 | s5},
-       {kNext, -1, 0, s3},
-       {kNext, 1, 1, s4 | s5},
-       {kThis, 1, 1, s3},
-       {kThis, 2, 2, s4 | s5},
-       {kThis, 3, 4, s4}},
-      {{kNext, -4, -1, s4 | s5},
-       {kNext, 0, 0, s3},
-       {kNext, 1, 1, s4 | s5},
-       {kThis, 1, 1, s3},
-       {kThis, 2, 4, s4 | s5}},
-      {{kNext, -4, -3, s4}, {kNext, -2, 0, s3}, {kNext, 1, 1, s4}, {kThis, 1, 3, s3}, {kThis, 4, 4, s4}},
-      {{kNext, -10, -5, s5}, {kNext, -4, 1, s4}, {kThis, 1, 4, s4}, {kThis, 5, 10, s5}},
-      {{kNext, -12, -3, s5}, {kNext, -2, 1, s4}, {kThis, 1, 2, s4}, {kThis, 3, 12, s5}},
-      widest,
+      {{2, 2, 3, 4, 4, 3}, {4, 3, 2, 2}},
+      {{3, 3, 3, 3, 4, 3}, {4, 3, 3, 3}},
+      {{2, 2, 4, 4, 4, 2}, {4, 4, 4, 2}},
+      {{1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2}, {2, 2, 2, 2, 1, 1, 1, 1, 1, 1}},
+      {{1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2}, {2, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}},
+      {{1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0}, {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}},
   }};
   static const Spread four_times_as_wide = {{
-      {{kNext, -2, -2, s5},
-       {kNext, -1, -1, s4},
-       {kNext, 0, 0, s3},
-       {kNext, 1, 1, s4},
-       {kThis, 1, 1, s2},
-       {kThis, 2, 4, s3}},
-      {{kNext, -4, -2, s5},
-       {kNext, -1, -1, s3},
-       {kNext, 0, 0, s3 | s4 | s5},
-       {kNext, 1, 1, s4},
-       {kThis, 1, 1, s3 | s4},
-       {kThis, 2, 3, s3},
-       {kThis, 4, 4, s4}},
-      {{kNext, -2, -1, s4}, {kNext, 0, 0, s3 | s4}, {kNext, 1, 1, s4}, {kThis, 1, 1, s2}, {kThis, 2, 4, s3}},
-      {{kNext, -10, -2, s5},
-       {kNext, -1, -1, s4},
-       {kNext, 0, 0, s3},
-       {kNext, 1, 1, s4 | s5},
-       {kThis, 1, 1, s3},
-       {kThis, 2, 2, s4},
-       {kThis, 3, 10, s5}},
-      {{kNext, -11, -2, s5},
-       {kNext, -1, -1, s4},
-       {kNext, 0, 0, s4 | s5},
-       {kNext, 1, 1, s4},
-       {kThis, 1, 1, s4 | s5},
-       {kThis, 2, 2, s4},
-       {kThis, 3, 12, s5}},
-      widest,
+      {{1, 2, 4, 2}, {8, 4, 4, 4}},
+      {{1, 1, 1, 4, 7, 2}, {6, 4, 4, 2}},
+      {{2, 2, 6, 2}, {8, 4, 4, 4}},
+      {{1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 4, 3}, {4, 2, 1, 1, 1, 1, 1, 1, 1, 1}},
+      {{1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 3, 2}, {3, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}},
+      {{1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0}, {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}},
   }};
   static const Spread twice_as_high = {{
-      {{kNext, -2, -1, s3}, {kNext, 0, 0, s2}, {kNext, 1, 1, s3}, {kThis, 1, 1, s3 | s5}, {kThis, 2, 2, s3}},
-      even5[kMiddle],
-      {{kNext, -2, -2, s5},
-       {kNext, -1, 0, s2},
-       {kNext, 1, 1, s4},
-       {kThis, 1, 1, s2},
-       {kThis, 2, 2, s3},
-       {kThis, 3, 3, s5}},
-      {{kNext, -3, -2, s4},
-       {kNext, -1, -1, s3},
-       {kNext, 0, 0, s2},
-       {kNext, 1, 1, s3},
-       {kThis, 1, 1, s2},
-       {kThis, 2, 2, s4},
-       {kThis, 3, 4, s5}},
-      {{kNext, -4, -3, s5},
-       {kNext, -2, -1, s4},
-       {kNext, 0, 0, s2},
-       {kNext, 1, 1, s4},
-       {kThis, 1, 1, s2},
-       {kThis, 2, 2, s3},
-       {kThis, 3, 3, s4},
-       {kThis, 4, 5, s5}},
-      {{kNext, -8, -4, s5},
-       {kNext, -3, -2, s4},
-       {kNext, -1, 1, s4 | s5},
-       {kThis, 1, 2, s4 | s5},
-       {kThis, 3, 3, s4},
-       {kThis, 4, 8, s5}},
+      {{4, 4, 8, 4}, {5, 4}},
+      {{1, 2, 4, 8, 4}, {8, 4, 1}},
+      {{1, 8, 8, 2}, {8, 4, 1}},
+      {{2, 2, 4, 8, 4}, {8, 2, 1, 1}},
+      {{1, 1, 2, 2, 8, 2}, {8, 4, 2, 1, 1}},
+      {{1, 1, 1, 1, 1, 2, 2, 3, 3, 3}, {3, 3, 2, 1, 1, 1, 1, 1}},
   }};
-  switch (aspect_code) {
-    case 2:
-      return twice_as_wide;
-    case 3:
-      return four_times_as_wide;
-    case 4:
-      return twice_as_high;
-    default:
-      return ht_type == 6 ? even6 : even5;
-  }
+  static const Spread* const by_aspect[] = {&twice_as_wide, &four_times_as_wide, &twice_as_high};
+  if (aspect_code != 1) return *by_aspect[aspect_code - 2];
+  return ht_type == 6 ? even6 : even5;
 }
 
 inline constexpr int32_t kFullDot = 16320;
@@ -259,11 +135,26 @@ struct Diffusion {
   int aspect_code;
 };
 
+inline Tone ToneOf(const Diffusion& kind, int32_t amount, bool has_dot) {
+  const bool dark = amount >= 8192;
+  const int32_t rest = dark ? kFullDot - amount : amount;
+  if (rest == 0) return kFlat;
+  if (rest > 576) return kMiddle;
+  if (has_dot == dark) return kind.ht_type == 6 && kind.aspect_code == 1 ? kMiddle : kUsual;
+  return rest > 320 ? kRare1 : rest > 128 ? kRare2 : kRare3;
+}
+
+inline int32_t PartOf(int32_t error, int weight) {
+  int32_t sum = 0;
+  for (int bit = 0; bit < 4; ++bit) sum += weight >> bit & 1 ? error >> (5 - bit) : 0;
+  return sum;
+}
+
 // One line of one plane.
 inline void Diffuse(const Diffusion& kind, const EdCall& call) {
   if (call.count <= 0) return;
-  const auto [bits, dot, ht_type, aspect_code] = kind;
-  const Spread& spread = SpreadOf(ht_type, aspect_code);
+  const int bits = kind.bits, dot = kind.dot;
+  const Spread& spread = SpreadOf(kind.ht_type, kind.aspect_code);
   const int32_t first = call.first, end = first + call.count, in_byte = 8 / bits;
   const int32_t start = first / in_byte * in_byte;
   const std::vector<int32_t> entries = TileEntries(*call.tile, call.tile_offset, start, end, call.line);
@@ -294,22 +185,12 @@ inline void Diffuse(const Diffusion& kind, const EdCall& call) {
     if (code != 0) error -= kFullDot;
     PutCode(call.out, x, bits, code);
 
-    const bool dark = amount >= 8192;
-    const int32_t rest = dark ? kFullDot - amount : amount;
-    const bool rare = (code != 0) != dark;
-    const Tone pixel_tone = rest == 0    ? kFlat
-                            : rest > 576 ? kMiddle
-                            : !rare      ? (ht_type == 6 && aspect_code == 1 ? kMiddle : kUsual)
-                            : rest > 320 ? kRare1
-                            : rest > 128 ? kRare2
-                                         : kRare3;
-    for (const Share& share : spread[pixel_tone]) {
-      int32_t part = 0;
-      for (int shift = 2; shift <= 5; ++shift) part += share.shifts >> shift & 1 ? error >> shift : 0;
-      for (int d = share.from; d <= share.to; ++d) {
-        (share.row == kNext ? next : carried)[at(x + d)] += part;
-        if (share.row == kThis && d >= 3) behind[at(x + d)] += part;
-      }
+    const auto& [to_next, to_here] = spread[ToneOf(kind, amount, code != 0)];
+    const int left = 2 - static_cast<int>(to_next.size());
+    for (size_t i = 0; i < to_next.size(); ++i) next[at(x + left) + i] += PartOf(error, to_next[i]);
+    for (size_t i = 0; i < to_here.size(); ++i) {
+      carried[at(x + 1) + i] += PartOf(error, to_here[i]);
+      if (i >= 2) behind[at(x + 1) + i] += PartOf(error, to_here[i]);
     }
   }
   for (int32_t x = end; x % in_byte != 0; ++x) PutCode(call.out, x, bits, 0);

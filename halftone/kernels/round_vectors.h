@@ -57,8 +57,8 @@ class Steps {
  public:
   T& operator[](int i) { return values_[i + kBefore]; }
   const T& operator[](int i) const { return values_[i + kBefore]; }
-  T* at(int i) { return values_ + i + kBefore; }
-  const T* at(int i) const { return values_ + i + kBefore; }
+  T* at(int i) { return values_ + (i + kBefore); }
+  const T* at(int i) const { return values_ + (i + kBefore); }
   void KeepLast() { values_[kBefore - 1] = values_[kBefore + kRound - 1]; }
 
  private:

@@ -213,6 +213,37 @@ void ApiLog::Record(const OZR_CPR_JOB_SETTING& setting) {
                   setting.DitherOutbit, setting.SmlDirectCalib, setting.SmlOrderType, setting.SmlOutdot));
 }
 
+void ApiLog::AdjustmentValue(int32_t kind, const void* value) {
+  if (!on()) return;
+  const auto header = [&](const char* name) {
+    Line(MessageText("\t kind = %s\n", name));
+    Line("\t value\n");
+  };
+  const auto list = [&](const char* name, const int32_t* values, int32_t count) {
+    Line(DecimalList(name, std::span(values, static_cast<size_t>(count))), 2);
+  };
+  if (kind == OZR_LUT_ADJUST_W_PRINT_OUTPUT) {
+    header("OZR_LUT_ADJUST_W_PRINT_OUTPUT");
+    Line("\t\t " + FieldText({{"type", *static_cast<const int32_t*>(value)}}) + "\n");
+  } else if (kind == OZR_LUT_ADJUST_W_PRINT_CALC_W) {
+    const auto& rates = *static_cast<const OzrReductionRates*>(value);
+    header("OZR_LUT_ADJUST_W_PRINT_CALC_W");
+    list("reduction_rate", rates.reduction_rate.data(), 16);
+    list("reduction_w_min", rates.reduction_w_min.data(), 16);
+    Line("\t\t " + FieldText({{"w_max", rates.w_max}, {"w_min", rates.w_min}, {"rate", rates.rate}}) + "\n");
+  } else if (kind == OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK) {
+    const auto& ink = *static_cast<const OzrReductionInk*>(value);
+    header("OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK");
+    list("target_color", ink.target_color, std::size(ink.target_color));
+    list("range_color", ink.range_color, std::size(ink.range_color));
+    Line("\t\t " +
+         FieldText({{"dimension", ink.dimension},
+                    {"reduction_color_idx", ink.reduction_color_idx},
+                    {"reduction_white_idx", ink.reduction_white_idx}}) +
+         "\n");
+  }
+}
+
 void ApiLog::Record(const char* rows_name, uint8_t* const* output, int32_t rows, const ConvertCall& call,
                     int32_t channels) {
   if (!on()) return;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "common/tdff.h"
+#include "halftone/module/job_records.h"
 #include "halftone/module/test_host.h"
 
 namespace qxhr {
@@ -191,15 +192,17 @@ TEST(HalftoneCalls, BandsOutsideAPageAreRefused) {
   const auto black = Flat(16, 4, {0, 0, 0});
   host.TurnLogOn(0);
   ASSERT_EQ(host.Initialize(), 0u);
-  HTIF_DO_PARAM band = host.Band(black, 0, 1), empty = band, flat = band;
+  HTIF_DO_PARAM band = host.Band(black, 0, 1), empty = band, flat = band, outside = band;
   empty.bpl = 0;
   flat.yExpand = 0;
+  outside.xOffset = -1;
   EXPECT_EQ(host.Halftone(band), -1);
   EXPECT_EQ(host.result, QXHR_ERR_PARAM);
   EXPECT_STREQ(host.log.last_error, "HT: halftone parameter error");
   EXPECT_EQ(host.Halftone(empty), 0);
   host.OpenPage(16);
   EXPECT_EQ(host.Halftone(flat), -1);
+  EXPECT_EQ(host.Halftone(outside), -1);
   EXPECT_EQ(host.Halftone(band), 0);  // kept
   EXPECT_EQ(HTIF_EndPage(host.handle), 0u);
   EXPECT_EQ(host.Flush(), 0);
@@ -255,6 +258,19 @@ TEST(HalftoneCalls, InksAreKnownAfterTheStart) {
   EXPECT_EQ(std::vector<uint8_t>(values, values + 4), (std::vector<uint8_t>{255, 0, 0, 0}));
 }
 
+// This set has rows for two more layers between its inks.
+TEST(HalftoneCalls, InkValuesFindTheirInkBehindALayer) {
+  TestHost host(16, 4);
+  host.Set(kParamOutputType, 44);
+  host.Set(kParamHalftoneBitsPerColor, 0x22);
+  host.SetList(kParamPrintInksetAll, {200, 201, 202, 203, 204, 205, 206, 207});
+  host.SetList(kParamInkValues, {100, 101, 102, 103, 104, 105, 106, 107});
+  const JobInput job(host.init);
+  const DutyValues duty = BuildJobRecords(job, ReadInkSets(job), {}).multi_duty;
+  EXPECT_EQ(std::vector<int32_t>(duty.begin(), duty.begin() + 7),
+            (std::vector<int32_t>{100, 101, 102, 103, 106, 107, kFullDuty}));
+}
+
 TEST(HalftoneCalls, ASetsOwnFileReplacesSingleResources) {
   // One resource is damaged in the common file and whole in the set's own one.
   const ResourceMap all = MakeHalftoneSet();
@@ -284,11 +300,17 @@ TEST(HalftoneCalls, TheTraceTellsEveryCallAndItsResult) {
   host.Print(Flat(16, 4, {0, 0, 0}), {3, 4});
   EXPECT_EQ(host.ReadFile("log_API_HT1.log"), "");
   host.log.flags = kLogModuleApi;
+  host.Set(kParamGamma, 100);  // needs a new engine
   host.Print(Flat(16, 4, {0, 0, 0}), {3, 4});
+  host.Set(kParamLutAdjust, 1);
+  host.Initialize();
   host.Remove(kParamSourceInksetAll);
   host.Initialize();
-  const std::string trace = host.ReadFile("log_API_HT1.log");
+  // The failure before ended the first object.
+  const std::string trace = host.ReadFile("log_API_HT1.log") + host.ReadFile("log_API_HT2.log");
   for (const char* line : {"[HTIF_Initialize]\n", "\t[OZR_CPR_Halftone]\n", "\t return_code = 0h(0)\n\n",
+                           "\n\t\t buffer = { 1, 2, 3, 0 }\n",
+                           "\t\t kind = OZR_LUT_ADJUST_W_PRINT_OUTPUT\n\t\t value\n\t\t\t type = 1\n",
                            "\t return_code = 5000000h(83886080)\n\n"})
     EXPECT_NE(trace.find(line), std::string::npos) << line;
 }

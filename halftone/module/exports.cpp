@@ -271,7 +271,7 @@ uint32_t HTIF_GetMsshtInfo(void* handle, uint32_t* mssht, uint32_t* headNum) {
 
 uint32_t HTIF_GetSlut(void* handle, uint32_t* size, void** slut) {
   return Call(
-      handle, "HTIF_GetSlut", [](HtModule& module) { return module.GetSlut(); }, kNothing,
+      handle, "HTIF_GetSlut", [&](HtModule& module) { return module.GetSlut(slut); }, kNothing,
       [&](ApiLog& log) {
         log.Address("size", size);
         log.Address("slut", slut);

@@ -7,28 +7,19 @@ const uint8_t* DataOrNull(const std::vector<uint8_t>& block) {
   return block.empty() ? nullptr : block.data();
 }
 
-void TraceValue(ApiLog& log, int32_t kind, const void* value) {
-  log.Number("area_no", 0);
-  log.Number("kind", kind);
-  if (kind == OZR_LUT_ADJUST_W_PRINT_OUTPUT) log.Result("type", value);
-}
-
 }  // namespace
 
-template <class Work, class Trace>
-int32_t HtEngine::Traced(const char* function, Work&& work, Trace&& arguments) {
+template <class Work, class Arguments, class Results>
+int32_t HtEngine::Traced(const char* function, const Work& work, const Arguments& arguments,
+                         const Results& results) {
   log_.Enter(function);
   arguments();
   log_.Call();
   const int32_t code = work();
   log_.Back();
+  results();
   log_.ReturnFromEngine(code);
   return code;
-}
-
-template <class Work>
-int32_t HtEngine::Traced(const char* function, Work&& work) {
-  return Traced(function, work, [] {});
 }
 
 HtEngine::~HtEngine() {
@@ -63,7 +54,10 @@ int32_t HtEngine::Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& hos
 int32_t HtEngine::SetValue(int32_t kind, const void* value) {
   return Traced(
       "OZR_CPR_SetValue", [&] { return OZR_CPR_SetValue(instance_.get(), kind, value); },
-      [&] { TraceValue(log_, kind, value); });
+      [&] {
+        log_.Number("area_no", 0);
+        log_.AdjustmentValue(kind, value);
+      });
 }
 
 int32_t HtEngine::StartJob() {
@@ -77,34 +71,38 @@ int32_t HtEngine::StartJob() {
 
 std::vector<uint8_t> HtEngine::InkOrder() {
   std::vector<uint8_t> order;
-  Traced("OZR_CPR_GetOutputColorOrder", [&] {
+  const auto read = [&] {
     order = OZR_CPR_GetOutputColorOrder(instance_.get());
-    log_.Bytes("buffer", order);
     return static_cast<int32_t>(order.size());
-  });
+  };
+  Traced("OZR_CPR_GetOutputColorOrder", read, Nothing(), [&] { log_.Bytes("buffer", order); });
   return order;
 }
 
 int32_t HtEngine::GetDoubleGamma(DoubleGammaValues& values) {
-  return Traced("OZR_CPR_GetDoubleGamma", [&] {
-    const int32_t code = OZR_CPR_GetDoubleGamma(instance_.get(), values);
-    log_.Numbers("dg_lut0", {&values.lut_0, 1});
-    log_.Numbers("dg_lut255", {&values.lut_255, 1});
-    log_.Numbers("dg_sml0", values.sml_0);
-    log_.Numbers("dg_sml255", values.sml_255);
-    log_.Numbers("dg_dec0", values.dec_0);
-    log_.Numbers("dg_dec255", values.dec_255);
-    return code;
-  });
+  return Traced(
+      "OZR_CPR_GetDoubleGamma", [&] { return OZR_CPR_GetDoubleGamma(instance_.get(), values); },
+      [&] {
+        log_.Number("area_no", 0);
+        log_.Number("ink_code", -1);
+      },
+      [&] {
+        log_.Numbers("dg_lut0", {&values.lut_0, 1});
+        log_.Numbers("dg_lut255", {&values.lut_255, 1});
+        log_.Numbers("dg_sml0", values.sml_0);
+        log_.Numbers("dg_sml255", values.sml_255);
+        log_.Numbers("dg_dec0", values.dec_0);
+        log_.Numbers("dg_dec255", values.dec_255);
+      });
 }
 
 int32_t HtEngine::ConvertSample(const uint8_t* sample, uint8_t* inks) {
   return OZR_CPR_ConvertSample(instance_.get(), sample, inks);
 }
 
-int32_t HtEngine::GetSlut() {
-  constexpr int32_t kNoSlut = 1160001;  // the engine makes none
-  return Traced("OZR_CPR_GetSlut", [] { return kNoSlut; });
+int32_t HtEngine::GetSlut(void** slut) {
+  constexpr int32_t kNoSlut = 1160001, kNoPlace = 210002;
+  return Traced("OZR_CPR_GetSlut", [&] { return slut ? kNoSlut : kNoPlace; });
 }
 
 int32_t HtEngine::StartPage() {

@@ -24,7 +24,7 @@ class HtEngine {
   std::vector<uint8_t> InkOrder();  // ink codes of the halftoned rows
   int32_t GetDoubleGamma(DoubleGammaValues& values);
   int32_t ConvertSample(const uint8_t* sample, uint8_t* inks);
-  int32_t GetSlut();
+  int32_t GetSlut(void** slut);  // none: the engine makes no such table
 
   int32_t StartPage();
   // Rows of line 0, then of line 1: for dots by InkOrder, for ink amounts by plane. Null rows are skipped.
@@ -33,10 +33,13 @@ class HtEngine {
   int32_t EndPage();
 
  private:
-  template <class Work, class Trace>
-  int32_t Traced(const char* function, Work&& work, Trace&& arguments);
-  template <class Work>
-  int32_t Traced(const char* function, Work&& work);
+  struct Nothing {
+    void operator()() const {}
+  };
+  // `arguments` and `results` write what the trace shows before and after the work.
+  template <class Work, class Arguments = Nothing, class Results = Nothing>
+  int32_t Traced(const char* function, const Work& work, const Arguments& arguments = {},
+                 const Results& results = {});
 
   ApiLog& log_;
   int32_t channels_ = 0;  // of a line; for the trace, like the next two

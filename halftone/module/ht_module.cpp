@@ -48,7 +48,8 @@ Result HtModule::Initialize(const HTIF_INIT_PARAM& init) {
   inks_ = ReadInkSets(job);
   records_ = BuildJobRecords(job, inks_, records_.halftone);
   mode_ = init.ht_mode;
-  copies_inks_ = std::abs(job.image().data_type) == QXHR_DATA_INKS;
+  copies_inks_ = std::abs(job.image().data_type) == QXHR_DATA_INKS &&
+                 records_.lines.channel_count == records_.plane_count;
   SelectInks(job);
   lines_.Drop();
 

@@ -46,7 +46,7 @@ class HtModule {
   std::vector<uint8_t>& ink_order() { return ink_order_; }
   Result GetDoubleGamma(int32_t count, int32_t* lut_0, int32_t* lut_255, int32_t* inks_0, int32_t* inks_255);
   Result GetColorConvertData(uint8_t* ink_values, const uint8_t* sample);
-  Result GetSlut() { return engine_ ? static_cast<Result>(engine_->GetSlut()) : 0; }
+  Result GetSlut(void** slut) { return engine_ ? static_cast<Result>(engine_->GetSlut(slut)) : 0; }
 
  private:
   // An ink of the output record and the engine's row for it.
@@ -71,7 +71,7 @@ class HtModule {
 
   ApiLog log_;
   int32_t mode_ = kHtModeHalftone;
-  bool copies_inks_ = false;  // the image has ink planes: their amounts need no conversion
+  bool copies_inks_ = false;  // the image has the engine's ink planes: their amounts need no conversion
   InkSets inks_;
   std::vector<OutputInk> dots_;     // of the conversion, in its own order
   std::vector<OutputInk> amounts_;  // in the order of the planes

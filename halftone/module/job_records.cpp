@@ -250,11 +250,16 @@ void AdjustDuty(const JobInput& job, const std::vector<int32_t>& printer_inks, D
   }
 }
 
-// The engine counts inks as the output set does, which may stand in another order.
-DutyValues ByEngineInk(const DutyValues& duty, const InkSets& inks) {
+// The output set names the engine's rows, which may stand in another order than the printer's inks. An ink in
+// two layers has two rows; the second one has no duty of its own.
+DutyValues ByEngineInk(const DutyValues& duty, const InkSets& inks, const OZR_CPR_HALFTONE& halftone) {
   DutyValues ordered = FullDuty();
+  const auto ink_set = OZR_LookupInkSet(halftone.output_type, halftone.bit_per_color, 0);
+  if (!ink_set) return ordered;
   for (size_t k = 0; k < std::min(inks.printer.size(), kDutyInks); ++k) {
-    const int32_t ink = inks.printer[k] < 0 ? -1 : PositionOf(inks.output, inks.printer[k]);
+    const int32_t row = inks.printer[k] < 0 ? -1 : PositionOf(inks.output, inks.printer[k]);
+    if (row < 0 || row >= static_cast<int32_t>(ink_set->output_order.size())) continue;
+    const int32_t ink = ink_set->InkIndex(ink_set->output_order[static_cast<size_t>(row)]);
     if (ink >= 0) ordered[static_cast<size_t>(ink)] = duty[k];
   }
   return ordered;
@@ -349,7 +354,7 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
     if (control < 0) records.color_controls[1] = static_cast<int16_t>(params.IntOr(kParamColorControl2, 0));
   });
   Explain("HT: mdf adjust error", [&] { AdjustDuty(job, inks.printer, records.multi_duty); });
-  records.multi_duty = ByEngineInk(records.multi_duty, inks);
+  records.multi_duty = ByEngineInk(records.multi_duty, inks, records.halftone);
   Explain("HT: spot color table error",
           [&] { records.user_colors = ReadBlock(job, kParamSpotColorTable, UserColorsLength); });
   records.lut = ReadLutAdjustment(params);

@@ -48,9 +48,10 @@ bool LinePair::EndsBefore(const HTIF_DO_PARAM& band) const {
 void LinePair::Gather(const HTIF_DO_PARAM& band, bool whole_width) {
   const int32_t expand = band.yExpand;
   const int64_t bottom = expand < 1 ? -1 : ScaledUp(band.clipRect.bottom, expand);
-  if (expand < 1 || bottom > std::numeric_limits<int32_t>::max()) throw QxhrException(QXHR_ERR_PARAM, "");
+  if (expand < 1 || bottom > std::numeric_limits<int32_t>::max() || band.xOffset < 0)
+    throw QxhrException(QXHR_ERR_PARAM, "");
 
-  Span clip{std::max({band.clipRect.left, band.xOffset, 0}), std::min(band.clipRect.right, format_.width)};
+  Span clip{std::max(band.clipRect.left, band.xOffset), std::min(band.clipRect.right, format_.width)};
   clip.end = std::max(clip.first, clip.end);
   if (clip.first >= format_.width) clip = {};
   if (kept_ == 0) {
@@ -68,7 +69,7 @@ void LinePair::Gather(const HTIF_DO_PARAM& band, bool whole_width) {
     const auto channels = static_cast<size_t>(format_.channel_count);
     std::fill_n(&channels_[static_cast<size_t>(kept_) * channels], channels, blank_line_.data());
     intent_lines_[static_cast<size_t>(kept_)] = no_intent_.data();
-    if (line >= int64_t{band.clipRect.top} * expand / 100)
+    if (line >= int64_t{band.clipRect.top} * expand / 100 && clip.first < clip.end)
       TakeLine(band, std::max<int64_t>(0, line * 100 / expand - band.yOffset), source);
   }
 }

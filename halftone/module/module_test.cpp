@@ -155,7 +155,11 @@ TEST(HalftoneModule, OnlyTheClipIsPrinted) {
   struct Case {
     int32_t left, right, x_offset, first, end;  // columns with dots
   };
-  for (const Case& c : {Case{10, 50, 0, 10, 50}, {-5, 70, 0, 0, 60}, {7, 50, 10, 10, 50}, {70, 90, 0, 0, 0}})
+  for (const Case& c : {Case{10, 50, 0, 10, 50},
+                        {-5, 70, 0, 0, 60},
+                        {7, 50, 10, 10, 50},
+                        {70, 90, 0, 0, 0},
+                        {7, 50, 70, 0, 0}})
     for (const int32_t resolution : {600, 300, 400, 1200}) {
       SCOPED_TRACE(std::to_string(c.left) + " to " + std::to_string(c.right) + " at " +
                    std::to_string(resolution));
@@ -258,6 +262,19 @@ TEST(HalftoneModule, InkAmountsComeInTheOrderOfThePlanes) {
     EXPECT_EQ(host.page.inks[0], std::vector<uint8_t>(18, 129));
     EXPECT_EQ(host.page.inks[1], std::vector<uint8_t>(18, 61));
   }
+}
+
+TEST(HalftoneModule, InkPlanesAreConvertedWhereTheEngineTakesColours) {
+  TestHost host(6, 2);
+  host.UseInkPlanes();
+  host.Set(kParamInputTypeInks, kInputRgb);
+  host.conversion.color_reproduction = 1;
+  host.init.ht_mode = kHtModeConversionInks;
+  host.OpenPage(6);
+  const auto black = Flat(6, 2, {0, 0, 0, 255});
+  HTIF_DO_PARAM band = host.Band(black, 0, 2);
+  EXPECT_EQ(host.Take(HTIF_DoConvertColor, &band), 2);
+  EXPECT_EQ(host.page.inks[3], std::vector<uint8_t>(12, 255));
 }
 
 TEST(HalftoneModule, InkValuesLowerTheirInkAlone) {
