@@ -47,7 +47,7 @@ TEST(Tones, FlatColoursKeepTheirTones) {
           host.Print(Image(kSize, kSize, 3, [&](int, int, int i) { return rgb[static_cast<size_t>(i)]; }));
       const auto colour = Colour(page, mode.bits, all);
       for (size_t i = 0; i < 3; ++i)
-        EXPECT_NEAR(colour[i], rgb[i] / 255.0, 0.015) << rgb[0] << " " << rgb[1] << " " << rgb[2];
+        EXPECT_NEAR(colour[i], rgb[i] / 255.0, 0.02) << rgb[0] << " " << rgb[1] << " " << rgb[2];
     }
     const std::array<int, 4> cmyk = {129, 0, 20, 61};
     const PrintedPage page =

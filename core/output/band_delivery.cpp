@@ -44,10 +44,13 @@ Result DeliverBandData(const BandBufferList& band, std::span<const int32_t> ink_
 
   const bool halftoned = spooler.type() == QXHR_SPOOL_HALFTONE;
   const IMAGE_INFO& image = page.images[0];
-  const int32_t width =
-      halftoned ? HalftoneWidth(image, store.IntOr(kParamPrintResX, 0)) : image.image_size_x;
   const int32_t bits = halftoned ? store.IntOr(kParamHalftoneBitsPerColor, 2) : 8;
+  if (bits < 1) return QXHR_ERR_INTERNAL;
   const int32_t line_bytes = records[0].outputLineSize / records[0].inkNum;
+  // The module scales by whole tenths, so a row may hold less than the resolutions promise.
+  const int32_t width =
+      std::min(halftoned ? HalftoneWidth(image, store.IntOr(kParamPrintResX, 0)) : image.image_size_x,
+               static_cast<int32_t>(int64_t{line_bytes} * 8 / bits));
   const QxhrRect rect{0, band.first_line, width, band.first_line + band.line_count};
   // Ink amounts are for the maker's own programs.
   if (!halftoned && store.CheckMakerName() != kMakerNameFound) return 0;

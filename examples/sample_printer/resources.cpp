@@ -86,9 +86,9 @@ std::vector<uint8_t> SampleHalftoneResource() {
   spec.compressed_tables = true;
   ResourceMap resources = MakeHalftoneSet(spec);
   resources[kScreen] = BlueNoiseScreen();
-  // Every ink begins elsewhere in the tile: their dots lie over each other by chance alone.
+  // Every ink begins elsewhere in the tile, so that their dots lie over each other by chance alone.
   resources[kPhases] =
-      MakePhases({{0, 1, 0, 0, 1, 0}, {1, 2, 0, 0, 1, 0}, {0, 1, 0, 1, 2, 0}, {1, 2, 0, 1, 2, 0}});
+      MakePhases({{0, 1, 0, 0, 1, 0}, {0, 1, 23, 0, 1, 41}, {0, 1, 45, 0, 1, 13}, {0, 1, 7, 0, 1, 27}});
   return MakeHalftoneFile(resources);
 }
 
