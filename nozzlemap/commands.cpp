@@ -1,6 +1,7 @@
 #include "nozzlemap/commands.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <initializer_list>
 
@@ -40,6 +41,22 @@ size_t RunLength(std::span<const uint8_t> bytes) {
   return run;
 }
 
+// Bytes ahead of the first one that equals its successor, `most` at most.
+size_t SingleBytes(std::span<const uint8_t> bytes, size_t most) {
+  constexpr uint64_t kOnes = 0x0101010101010101u;
+  if (bytes.size() > most) bytes = bytes.first(most + 1);
+  size_t at = 0;
+  for (uint64_t word, next; at + sizeof(word) < bytes.size(); at += sizeof(word)) {
+    std::memcpy(&word, bytes.data() + at, sizeof(word));
+    std::memcpy(&next, bytes.data() + at + 1, sizeof(next));
+    const uint64_t differ = word ^ next;
+    const uint64_t equal = (differ - kOnes) & ~differ & kOnes << 7;  // the lowest bit set is right
+    if (equal) return at + static_cast<size_t>(std::countr_zero(equal)) / 8;
+  }
+  while (at < bytes.size() && (at + 1 == bytes.size() || bytes[at] != bytes[at + 1])) ++at;
+  return std::min(at, most);
+}
+
 void AppendLiteral(std::span<const uint8_t> bytes, std::vector<uint8_t>& code) {
   code.push_back(uint8_t(bytes.size() - 1));
   code.insert(code.end(), bytes.begin(), bytes.end());
@@ -66,12 +83,18 @@ void NmPackBits(std::span<const uint8_t> line, int mode, std::vector<uint8_t>& c
     }
     size_t literal = mode > 0 ? shortest : run;
     while (literal < line.size()) {
-      const size_t next = RunLength(line.subspan(literal));
-      if (next >= shortest) {
-        known_run = next;
-        break;
+      const size_t singles =
+          shortest > 1 ? SingleBytes(line.subspan(literal), kLongestLiteral + 1 - literal) : 0;
+      if (singles == 0) {
+        const size_t next = RunLength(line.subspan(literal));
+        if (next >= shortest) {
+          known_run = next;
+          break;
+        }
+        literal += next;
+      } else {
+        literal += singles;
       }
-      literal += next;
       if (literal > kLongestLiteral) {
         known_run = literal - kLongestLiteral;
         literal = kLongestLiteral;

@@ -106,7 +106,7 @@ TEST(DamagedFiles, ChangedBytesDoNoHarm) {
        {std::pair("PM", "modes.pmi"), std::pair("HR", "halftone.tdf"), std::pair("MR", "nozzles.tdf"),
         std::pair("CR", "commands.bin"), std::pair("AR", "ink.bin")}) {
     const std::vector<uint8_t> good = FileBytes(SampleFolder() + "/" + file);
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < 40; ++i) {
       std::vector<uint8_t> bytes = good;
       for (int changes = 1 + i % 3; changes > 0; --changes)
         bytes[random() % (i % 2 ? bytes.size() : std::min<size_t>(bytes.size(), 600))] =

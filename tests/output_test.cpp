@@ -6,15 +6,13 @@
 namespace qxhr {
 namespace {
 
-const SampleMode kColourful{SampleMode::kFineDiffusion, 2, 1};  // its ink lists stand in different orders
-
 Image Picture() {
   return Image(333, 250, 3,
                [](int x, int y, int i) { return y % 50 < 10 ? 255 : (x * (i + 1) + y * 3) / 4; });
 }
 
 TEST(Output, HalftonedRowsEqualThePrintedPage) {
-  for (const SampleMode& mode : {SampleMode{}, kColourful}) {
+  for (const SampleMode& mode : {SampleMode{}, kMixedInkLists}) {
     SCOPED_TRACE(mode.number());
     const PrintedPage page = SampleHost({.mode = mode, .threads = 2}).Print(Picture());
     SampleHost rows({.mode = mode, .threads = 2, .spool_type = QXHR_SPOOL_HALFTONE});
@@ -31,13 +29,26 @@ TEST(Output, HalftonedRowsEqualThePrintedPage) {
   }
 }
 
+TEST(Output, PixelsOfThreeAndFourBytesPrintAlike) {
+  Image wide(333, 250, 4, [picture = Picture()](int x, int y, int i) mutable {
+    return i == 3 ? 0 : picture.Line(y)[x * 3 + i];
+  });
+  wide.data_type = QXHR_DATA_RGB;
+  for (const SampleMode& mode : {SampleMode{}, kMixedInkLists}) {
+    SampleHost three({.mode = mode}), four({.mode = mode});
+    three.Print(Picture());
+    four.Print(wide);
+    EXPECT_TRUE(three.commands == four.commands) << "mode " << mode.number();
+  }
+}
+
 TEST(Output, RingBufferAndStagesChangeNoByte) {
-  SampleHost plain({.mode = kColourful});
+  SampleHost plain({.mode = kMixedInkLists});
   plain.Print(Picture());
   for (const HostSetup& setup :
-       {HostSetup{.mode = kColourful, .ring_megabytes = 1},
-        HostSetup{.mode = kColourful, .spool_type = QXHR_SPOOL_STAGED},
-        HostSetup{.mode = kColourful, .ring_megabytes = 2, .spool_type = QXHR_SPOOL_STAGED}}) {
+       {HostSetup{.mode = kMixedInkLists, .ring_megabytes = 1},
+        HostSetup{.mode = kMixedInkLists, .spool_type = QXHR_SPOOL_STAGED},
+        HostSetup{.mode = kMixedInkLists, .ring_megabytes = 2, .spool_type = QXHR_SPOOL_STAGED}}) {
     SampleHost host(setup);
     host.Print(Picture());
     EXPECT_TRUE(host.commands == plain.commands) << setup.ring_megabytes << " MB, type " << setup.spool_type;
@@ -45,7 +56,7 @@ TEST(Output, RingBufferAndStagesChangeNoByte) {
 }
 
 TEST(Output, InkEstimateFitsTheDotsOnThePaper) {
-  for (const SampleMode& mode : {SampleMode{}, SampleMode{SampleMode::kDiffusion, 2, 0}, kColourful}) {
+  for (const SampleMode& mode : {SampleMode{}, SampleMode{SampleMode::kDiffusion, 2, 0}, kMixedInkLists}) {
     SCOPED_TRACE(mode.number());
     SampleHost host({.mode = mode, .threads = 2});
     host.Set(SampleHost::kEstimateInk, 1);

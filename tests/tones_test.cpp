@@ -38,6 +38,7 @@ TEST(Tones, FlatColoursKeepTheirTones) {
   constexpr int32_t kSize = 128;
   const Area all{0, 0, kSize, kSize};
   for (const SampleMode& mode : SampleModes()) {
+    if (mode.interleaved && mode != kMixedInkLists) continue;  // prints the same dots
     SCOPED_TRACE(testing::Message() << "mode " << mode.number());
     SampleHost host({.mode = mode, .threads = 2});
     using Rgb = std::array<int, 3>;
@@ -81,7 +82,7 @@ TEST(Tones, InksAndLongSamplesPrintLikeTheOthers) {
 
 TEST(Tones, InkValuesChangeTheirInkAlone) {
   constexpr int32_t kSize = 128;
-  for (const SampleMode& mode : {SampleMode{}, SampleMode{SampleMode::kFineDiffusion, 2, 1}}) {
+  for (const SampleMode& mode : {SampleMode{}, kMixedInkLists}) {
     SCOPED_TRACE(mode.number());
     SampleHost host({.mode = mode});
     const std::vector<int32_t> inks = host.Get(SampleHost::kInks);

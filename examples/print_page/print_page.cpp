@@ -69,7 +69,7 @@ class Host {
   const std::vector<uint8_t>& commands() const { return commands_; }
 
  private:
-  static constexpr int32_t kBandLines = 128;  // any number will do, also another one for every band
+  static constexpr int32_t kBandLines = 256;  // any number will do; large bands keep several threads busy
 
   // The page has one image, one conversion from it to all inks, and the size of a known paper.
   void StartPage(const Picture& picture, int32_t dpi) {

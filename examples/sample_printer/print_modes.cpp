@@ -24,11 +24,9 @@ ParamIDInfo WithRange(ParamIDInfo param, int32_t low, int32_t high) {
   return param;
 }
 
-// Ink lists may stand in any order: inks go by their codes. One print mode has every list in an order of its
-// own, so that the printed page tells when somebody counts positions instead.
 std::vector<TdffValue> InkLists(const SampleMode& mode) {
   const std::vector<int32_t> sorted = {kSampleBlack, kSampleCyan, kSampleMagenta, kSampleYellow};
-  if (mode.halftone != SampleMode::kFineDiffusion || mode.bits != 2 || !mode.interleaved)
+  if (mode != kMixedInkLists)
     return {TdffIntsOf(kParamPrintInksetAll, sorted), TdffIntsOf(kParamSourceInksetAll, sorted),
             TdffIntsOf(kParamJobInkOrder, sorted), TdffIntsOf(kParamInkModuleInkOrder, sorted),
             TdffIntsOf(kParamInkModuleAmountIndex, {0, 1, 2, 3})};

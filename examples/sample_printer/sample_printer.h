@@ -36,9 +36,14 @@ struct SampleMode {
   int32_t bits = 1;         // a dot; two bits tell three sizes
   int32_t interleaved = 0;  // 1: neighbouring lines come from different passes of the head
   int32_t number() const { return halftone * 100 + bits * 10 + interleaved; }
+  bool operator==(const SampleMode&) const = default;
 };
 constexpr SampleMode SampleModeOf(int32_t number) { return {number / 100, number / 10 % 10, number % 10}; }
 std::vector<SampleMode> SampleModes();
+
+// Ink lists may stand in any order: inks go by their codes. This mode has every list in an order of its own,
+// so that the printed page tells when somebody counts positions instead.
+constexpr SampleMode kMixedInkLists{SampleMode::kFineDiffusion, 2, 1};
 
 // Where the nozzles are, for putting a page together from the commands.
 PrintHead SamplePrintHead(const SampleMode& mode);

@@ -173,9 +173,10 @@ class GroupRun {
       if (!IsLastOfLine(block_ + step)) {
         const int32_t stop = std::min(steps_, NextEvent(block_ + step) - block_);
         step += loop(sums_, {entries_[step], {Cell(0, step), Cell(1, step)}, dots_ + step, stop - step});
-        if (step == stop) continue;
+        if (step < stop) StepWithRareEvents(loop, step++);
+      } else {
+        StepAlone(step++);
       }
-      StepAlone(step++);
     }
   }
 
@@ -225,8 +226,37 @@ class GroupRun {
     }
   }
 
-  // Any step, lane by lane: rare events spread wide, and what the last two pixels have for the two behind the
-  // span is dropped unless it goes further than two pixels.
+  // A rare dot or gap spreads wide. The loop does the other lanes, for which these are idle.
+  void StepWithRareEvents(EdLoop loop, int32_t step) {
+    struct Event {
+      int lane;
+      int32_t error;
+      EdTone tone;
+    } events[kEdLanes];
+    int count = 0;
+    int dots = 0;
+    int32_t* const cells[2] = {Cell(0, step), Cell(1, step)};
+    for (int lane = 0; lane < kEdLanes; ++lane) {
+      int32_t& entry = entries_[step][lane];
+      if (!(entry & kEdNear)) continue;
+      const int32_t before = cells[LineOf(lane)][lane % kEdGroup] + sums_.ahead[0][lane];
+      const int32_t carried = before + sums_.next_pixel[lane];
+      const bool dot = carried > (entry >> 16) * 4;
+      if (dot == ((entry & kEdDark) != 0)) continue;
+      const int32_t amount = (entry & 0xFFF) * 4;
+      events[count++] = {lane, carried + amount - (dot ? kFullDot : 0), ToneOf(amount, dot)};
+      dots |= dot << lane;
+      entry = kEdIdle;
+      sums_.next_pixel[lane] = -before;  // nothing is carried
+    }
+    loop(sums_, {entries_[step], {cells[0], cells[1]}, dots_ + step, 1});
+    dots_[step] |= static_cast<uint8_t>(dots);
+    for (int i = 0; i < count; ++i)
+      Spread(events[i].error, events[i].tone, events[i].lane,
+             cells[LineOf(events[i].lane)] + events[i].lane % kEdGroup, INT32_MAX);
+  }
+
+  // Any step, lane by lane.
   void StepAlone(int32_t step) {
     dots_[step] = 0;
     for (int lane = 0; lane < kEdLanes; ++lane) {
@@ -243,20 +273,23 @@ class GroupRun {
       for (int i = 0; i < 3; ++i) sums_.ahead[i][lane] = sums_.ahead[i + 1][lane];
       sums_.next_pixel[lane] = sums_.ahead[3][lane] = sums_.below[4][lane] = 0;
       if (entry == kEdIdle) continue;
+      Spread(carried + amount - (dot ? kFullDot : 0), ToneOf(amount, dot), lane, cell,
+             end_ - 1 - PixelOf(line, block_ + step));
+    }
+  }
 
-      const int32_t error = carried + amount - (dot ? kFullDot : 0);
-      const ToneSpread& spread = kEdSpreads[ratio_][ToneOf(amount, dot)];
-      for (int i = 0; i < static_cast<int>(spread.next.size()); ++i) {
-        const int at = spread.next_from + i;
-        if (spread.next[i] != 0)
-          (at < -3 ? cell[at * kEdGroup] : sums_.below[at + 3][lane]) += Share(error, spread.next[i]);
-      }
-      const int32_t left = end_ - 1 - PixelOf(line, block_ + step);  // pixels behind this one
-      for (int at = 1; at <= static_cast<int>(spread.cur.size()); ++at) {
-        const int weight = spread.cur[at - 1];
-        if (weight == 0 || (at <= 2 && at > left)) continue;
-        (at > 4 ? cell[at * kEdGroup] : sums_.ahead[at - 1][lane]) += Share(error, weight);
-      }
+  // Adds a pixel's shares to the sums, which stand at the next pixel already, and to the cells beyond them.
+  // `left` pixels follow on the line; what the last two have for the two behind the span is dropped unless it
+  // goes further than two pixels.
+  void Spread(int32_t error, EdTone tone, int lane, int32_t* cell, int32_t left) {
+    const ToneSpread& spread = kEdSpreads[ratio_][tone];
+    for (int i = 0; i < static_cast<int>(spread.next.size()) && spread.next[i] != 0; ++i) {
+      const int at = spread.next_from + i;
+      (at < -3 ? cell[at * kEdGroup] : sums_.below[at + 3][lane]) += Share(error, spread.next[i]);
+    }
+    for (int at = 1; at <= static_cast<int>(spread.cur.size()) && spread.cur[at - 1] != 0; ++at) {
+      if (at <= 2 && at > left) continue;
+      (at > 4 ? cell[at * kEdGroup] : sums_.ahead[at - 1][lane]) += Share(error, spread.cur[at - 1]);
     }
   }
 

@@ -117,20 +117,25 @@ class Image {
   Image(Random& random, const Shape& shape) : shape_(shape) {
     const int lines = shape.one_line ? 1 : 2;
     const bool interleaved = random.OneIn(2);
-    const int intent_step = shape.intent_size == 0 ? 0 : 1 + random.Below(2);
-    samples_.resize(size_t{1} * lines * shape.channels * shape.width * shape.element_size);
+    // The intents of 32-bit pixels are their fourth byte.
+    intents_inside_ = interleaved && shape.intent_size == 1 && shape.element_size == 1 && random.OneIn(2);
+    const int pixel_size = shape.channels + intents_inside_;
+    const int intent_step = shape.intent_size == 0 ? 0 : intents_inside_ ? pixel_size : 1 + random.Below(2);
+    samples_.resize(size_t{1} * lines * pixel_size * shape.width * shape.element_size);
     intents_.resize(std::max(size_t{4}, size_t{1} * lines * shape.width * intent_step * shape.intent_size));
 
     input.element_size = shape.element_size;
-    input.pixel_offset = interleaved ? shape.channels : 1;
+    input.pixel_offset = interleaved ? pixel_size : 1;
     input.intent_offset = intent_step;
     for (int i = 0; i < 2 * shape.channels; ++i) {
       const int line = i / shape.channels % lines, channel = i % shape.channels;
-      const int start = line * shape.channels * shape.width + channel * (interleaved ? 1 : shape.width);
+      const int start = line * pixel_size * shape.width + channel * (interleaved ? 1 : shape.width);
       pointers_.push_back(samples_.data() + start * shape.element_size);
     }
     for (int i = 0; i < 2; ++i) {
-      input.intent_lines[i] = intents_.data() + i % lines * shape.width * intent_step * shape.intent_size;
+      const int start = i % lines * shape.width * intent_step * shape.intent_size;
+      input.intent_lines[i] =
+          intents_inside_ ? samples_.data() + start + shape.channels : intents_.data() + start;
     }
     Paint(random, lines);
   }
@@ -146,6 +151,8 @@ class Image {
   void Paint(Random& random, int lines) {
     std::array<Colour, 2> colours = {Colour(shape_.channels), Colour(shape_.channels)};
     std::array<int32_t, 2> intents{};
+    const bool blank_intents = random.OneIn(4);
+    std::vector<uint8_t>& intent_bytes = intents_inside_ ? samples_ : intents_;
     for (int pixel = 0; pixel < shape_.width;) {
       Change(random, colours[0]);
       colours[1] = colours[0];
@@ -160,9 +167,9 @@ class Image {
             Put(samples_, at + pixel * input.pixel_offset * shape_.element_size, shape_.element_size,
                 colours[line][c]);
           }
-          if (shape_.intent_size == 0) continue;
-          const size_t at = input.intent_lines[line] - intents_.data();
-          Put(intents_, at + pixel * input.intent_offset * shape_.intent_size, shape_.intent_size,
+          if (shape_.intent_size == 0 || blank_intents) continue;
+          const size_t at = input.intent_lines[line] - intent_bytes.data();
+          Put(intent_bytes, at + pixel * input.intent_offset * shape_.intent_size, shape_.intent_size,
               intents[line]);
         }
       }
@@ -195,6 +202,7 @@ class Image {
   }
 
   const Shape shape_;
+  bool intents_inside_ = false;
   std::vector<uint8_t> samples_;
   std::vector<uint8_t> intents_;
   std::vector<const uint8_t*> pointers_;

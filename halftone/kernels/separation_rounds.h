@@ -14,9 +14,10 @@ class Rounds {
   explicit Rounds(const SeparationCall& call)
       : call_(call), in_(call.input), noise_rounds_(call.seed), separator_(call), writer_(call) {
     noise_[-1] = static_cast<uint16_t>(call.seed >> 16);
-    has_intents_ = in_.intent_offset != 0 || *in_.intent_lines[0] != 0 || *in_.intent_lines[1] != 0;
+    has_intents_ = HasIntents(0) || HasIntents(1);
     for (int line = 0; line < kLines; ++line) {
       intent_rows_[line] = GetIntentRow8(call.planes, line);
+      if (!has_intents_ && in_.intent_offset != 0 && intent_rows_[line]) ClearIntents(intent_rows_[line]);
       for (int i = 0; i < N; ++i) rows_[line][i] = GetPlaneRow8(call.planes, i, line);
     }
   }
@@ -47,6 +48,21 @@ class Rounds {
   static constexpr int kNodeBytes = (N + 3) / 4 * 4;
   static constexpr int kInkBytes = kNodeBytes == 12 ? 16 : kNodeBytes;  // of a step, as stored
 
+  // Most pages have a plane of intents, but nothing in it. Looks at the bytes between them, too.
+  bool HasIntents(int line) const {
+    if (call_.planes->span_first >= call_.planes->span_end) return false;
+    const int32_t h = in_.h_expansion;
+    const int32_t first = call_.planes->span_first / h, last = (call_.planes->span_end - 1) / h;
+    const uint8_t* from = in_.intent_lines[line] + static_cast<ptrdiff_t>(first) * in_.intent_offset;
+    const size_t more = static_cast<size_t>(last - first) * static_cast<size_t>(in_.intent_offset);
+    return *from != 0 || std::memcmp(from, from + 1, more) != 0;
+  }
+  void ClearIntents(uint8_t* row) const {
+    const int32_t first = call_.planes->span_first, columns = std::max(call_.planes->span_end - first, 0);
+    std::memset(row + first, 0,
+                static_cast<size_t>(std::min((columns + 1) / 2 * 2, call_.planes->row_length - first)));
+  }
+
   // One byte per output column, so that a 16-bit word is a step's left and right pixel. Starts at column
   // `done`.
   void Expand(const uint8_t* from, ptrdiff_t offset, int32_t done, Steps<uint16_t>& to) const {
@@ -62,45 +78,49 @@ class Rounds {
   void ReadPixels() {
     const ptrdiff_t offset = static_cast<ptrdiff_t>(in_.pixel_offset) * in_.element_size;
     for (int line = 0; line < kLines; ++line) {
-      const int32_t done = in_.h_expansion != 1 ? 0
-                           : offset == 3        ? ReadPacked<3>(line)
-                           : offset == 4        ? ReadPacked<4>(line)
-                                                : 0;
+      const uint8_t* from[kChannels + 1];
       for (int c = 0; c < kChannels; ++c)
-        Expand(in_.channel_lines[line * kChannels + c] + in_.element_size - 1, offset, done,
-               pixels_[line][c]);
-      if (has_intents_) ReadIntents(line);
+        from[c] = in_.channel_lines[line * kChannels + c] + in_.element_size - 1;
+      from[kChannels] = in_.intent_lines[line];
+      const uint8_t* pixel = *std::min_element(from, from + kChannels);
+      const bool intents_inside = has_intents_ && in_.intent_offset == offset && from[kChannels] > pixel &&
+                                  from[kChannels] < pixel + offset;
+      const int32_t done = in_.h_expansion != 1 ? 0
+                           : offset == 3        ? ReadPacked<3>(pixel, from, false, line)
+                           : offset == 4        ? ReadPacked<4>(pixel, from, intents_inside, line)
+                                                : 0;
+      for (int c = 0; c < kChannels; ++c) Expand(from[c], offset, done, pixels_[line][c]);
+      if (has_intents_) ReadIntents(line, intents_inside ? done : 0);
     }
   }
 
   // Pixels of PixelBytes that hold all channels, 16 at a time; the last ones are left to Expand, since a load
   // may reach into the next pixel. Returns the columns read.
   template <int PixelBytes>
-  int32_t ReadPacked(int line) {
-    const uint8_t* const* channels = in_.channel_lines + line * kChannels;
-    const uint8_t* from = *std::min_element(channels, channels + kChannels);
-    ptrdiff_t place[kChannels];
-    for (int c = 0; c < kChannels; ++c) {
-      place[c] = channels[c] + in_.element_size - 1 - from;
+  int32_t ReadPacked(const uint8_t* pixel, const uint8_t* const* from, bool with_intents, int line) {
+    ptrdiff_t place[kChannels + 1] = {};
+    for (int c = 0; c < kChannels + with_intents; ++c) {
+      place[c] = from[c] - pixel;
       if (place[c] >= PixelBytes) return 0;
     }
-    from += static_cast<ptrdiff_t>(column_) * PixelBytes;
+    pixel += static_cast<ptrdiff_t>(column_) * PixelBytes;
     const int32_t left = call_.planes->span_end - column_;
     int32_t i = 0;
     for (; i < columns_ && i + 16 < left; i += 16) {
       Bytes pixels[PixelBytes];
 #pragma GCC unroll 4
-      for (int j = 0; j < PixelBytes; ++j) pixels[j] = Load(from + i * PixelBytes + 16 * j);
+      for (int j = 0; j < PixelBytes; ++j) pixels[j] = Load(pixel + i * PixelBytes + 16 * j);
       Turn(pixels);
 #pragma GCC unroll 4
       for (int c = 0; c < kChannels; ++c) Store(pixels_[line][c].at(i / 2), pixels[place[c]]);
+      if (with_intents) Store(classes_[line].at(i / 2), pixels[place[kChannels]]);
     }
     return i;
   }
 
-  void ReadIntents(int line) {
+  void ReadIntents(int line, int32_t done) {
     Steps<uint16_t>& classes = classes_[line];
-    Expand(in_.intent_lines[line], in_.intent_offset, 0, classes);
+    Expand(in_.intent_lines[line], in_.intent_offset, done, classes);
     if (uint8_t* row = intent_rows_[line]) {
       const int32_t room = call_.planes->row_length - column_;
       std::memcpy(row + column_, classes.at(0), std::min(2 * steps_, room));
