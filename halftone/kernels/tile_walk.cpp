@@ -33,24 +33,29 @@ std::optional<ByteTile> MakeByteTile(const DitherTile& tile, const int32_t* leve
 
 namespace {
 
-// The walk is taken by value: every dot size goes the same way.
-void CopyTileBytes(const ByteTile& tile, TileWalk walk, uint8_t* bytes, int32_t count) {
-  while (count > 0) {
-    const TileWalk::Piece piece = walk.Take(count);
-    std::memcpy(bytes, tile.data() + piece.start, static_cast<size_t>(piece.count));
-    bytes += piece.count;
-    count -= piece.count;
+// A block's way through the tile: every dot size goes the same one.
+class BlockWay {
+ public:
+  BlockWay(TileWalk& walk, int32_t count) {
+    for (; count > 0; count -= pieces_[size_++].count) pieces_[size_] = walk.Take(count);
   }
-}
+  void Copy(const ByteTile& tile, uint8_t* bytes) const {
+    for (int32_t i = 0; i < size_; bytes += pieces_[i++].count)
+      std::memcpy(bytes, tile.data() + pieces_[i].start, static_cast<size_t>(pieces_[i].count));
+  }
+
+ private:
+  TileWalk::Piece pieces_[TileBlock::kPixels / 4];  // a piece has four entries at least
+  int32_t size_ = 0;
+};
 
 }  // namespace
 
 void TileBlock::Read(const ByteTiles& tiles, TileWalk& walk, const uint8_t* row, const uint8_t* intents,
                      int32_t count) {
   std::memcpy(values_, row, count);
-  const int32_t groups = (count + 3) & ~3;
-  for (size_t size = 0; size < tiles[0].size(); ++size)
-    CopyTileBytes(tiles[0][size], walk, tiles_[size], groups);
+  const BlockWay way(walk, (count + 3) & ~3);
+  for (size_t size = 0; size < tiles[0].size(); ++size) way.Copy(tiles[0][size], tiles_[size]);
 
   if (!intents || tiles[1].empty()) {
     std::memset(second_, 0, sizeof(second_));
@@ -62,7 +67,7 @@ void TileBlock::Read(const ByteTiles& tiles, TileWalk& walk, const uint8_t* row,
       _mm_store_si128(reinterpret_cast<__m128i*>(second_ + i),
                       _mm_cmpeq_epi8(_mm_and_si128(Load(second_ + i), bit), bit));
     for (size_t size = 0; size < tiles[1].size(); ++size) {
-      CopyTileBytes(tiles[1][size], walk, others, groups);
+      way.Copy(tiles[1][size], others);
       for (int32_t i = 0; i < kPixels; i += 16) {
         const __m128i take = Load(second_ + i);
         const __m128i mixed = _mm_or_si128(_mm_and_si128(take, Load(others + i)),
@@ -71,7 +76,6 @@ void TileBlock::Read(const ByteTiles& tiles, TileWalk& walk, const uint8_t* row,
       }
     }
   }
-  for (int32_t left = groups; left > 0;) left -= walk.Take(left).count;
 }
 
 }  // namespace qxhr
