@@ -69,7 +69,7 @@ class RandomGroup {
                     &tile_->get(),
                     {Below(9), Below(9)},
                     thresholds_.data()};
-      EXPECT_TRUE(lanes_[p].Build(tables_[p]));
+      EXPECT_TRUE(lanes_[p].Build(tables_[p], &entries_[p * kEdEntries]));
       for (auto& row : rows_[p]) {
         row.resize(width);
         int32_t tone = Below(256);
@@ -114,6 +114,7 @@ class RandomGroup {
       }
       call.lines = &lines_;
       call.cells = &cells[kMargin * kEdGroup];
+      call.entries = entries_.data();
       DiffuseGroup(call, loops);
     });
   }
@@ -148,6 +149,7 @@ class RandomGroup {
   std::vector<int32_t> thresholds_ = EdThresholds();
   EdPlaneTables tables_[kEdGroup];
   EdLaneTables lanes_[kEdGroup];
+  std::vector<int32_t> entries_ = std::vector<int32_t>(kEdGroup * kEdEntries, kEdIdle);
   std::vector<uint8_t> rows_[kEdGroup][2];
   std::vector<uint8_t> intents_[2];
   std::vector<int32_t> cells_;

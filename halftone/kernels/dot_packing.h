@@ -8,12 +8,12 @@
 
 namespace qxhr {
 
-// Bit i of `dots` is pixel i.
-inline void PackDots(uint32_t dots, uint8_t* out) {
-  dots = (dots >> 1 & 0x5555) | (dots & 0x5555) << 1;
-  dots = (dots >> 2 & 0x3333) | (dots & 0x3333) << 2;
-  dots = (dots >> 4 & 0x0F0F) | (dots & 0x0F0F) << 4;
-  const uint16_t word = static_cast<uint16_t>(dots);
+// A byte's highest bit tells whether its pixel has a dot.
+inline void PackDots(__m128i pixels, uint8_t* out) {
+  // Turned round by eights, since movemask puts the first byte into the lowest bit.
+  pixels = _mm_shufflehi_epi16(_mm_shufflelo_epi16(pixels, 0x1B), 0x1B);
+  pixels = _mm_or_si128(_mm_slli_epi16(pixels, 8), _mm_srli_epi16(pixels, 8));
+  const uint16_t word = static_cast<uint16_t>(_mm_movemask_epi8(pixels));
   std::memcpy(out, &word, sizeof(word));
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
 
 #include "halftone/kernels/dot_packing.h"
 #include "halftone/kernels/ed_core.h"
@@ -13,6 +14,7 @@ namespace qxhr {
 namespace {
 
 constexpr int32_t kSecondTable = 1024;
+constexpr uint16_t kIdlePlace = 3 * 256;  // an entry that stays idle
 constexpr int32_t kAlways = INT16_MIN;
 
 int32_t Flags(int32_t amount) {
@@ -24,14 +26,15 @@ int32_t Flags(int32_t amount) {
 
 }  // namespace
 
-bool EdLaneTables::Build(const EdPlaneTables& from) {
+bool EdLaneTables::Build(const EdPlaneTables& from, int32_t* entries) {
   tile = from.tile;
   tile_offset = from.tile_offset;
   bits = from.kernel->bits;
   dot_code = from.kernel->smallest_level + 1;
   ratio = from.kernel->ratio;
   tiles = {};
-  entries.assign(2 * kSecondTable, kEdIdle);
+  flat = near = {};
+  std::fill(entries, entries + kEdEntries, kEdIdle);
 
   const int32_t sizes = bits == 1 ? 1 : 3;
   const int tables = from.level_tables[0] == from.level_tables[1] ? 1 : 2;
@@ -52,8 +55,11 @@ bool EdLaneTables::Build(const EdPlaneTables& from) {
         if (threshold % 4 != 0 || limit < kAlways || limit > INT16_MAX) return false;
         entries[table * kSecondTable + 256 * asked + v] = limit * 65536 | Flags(amount) | amount / 4;
       }
+      flat[v + 1] |= (Flags(amount) & kEdFlat) != 0;
+      near[v + 1] |= (Flags(amount) & kEdNear) != 0;
     }
   }
+  for (auto* counts : {&flat, &near}) std::partial_sum(counts->begin(), counts->end(), counts->begin());
   return true;
 }
 
@@ -78,14 +84,17 @@ class GroupRun {
     for (int lane = 0; lane < kEdLanes; ++lane)
       if (const EdLaneTables* plane = PlaneOf(lane))
         walks_[lane] = {*plane->tile, plane->tile_offset, walk_start_, call.lines->line + LineOf(lane)};
+    for (auto& lane : places_)  // idle for good in lanes without a plane or line
+      std::fill(std::begin(lane), std::end(lane), kIdlePlace);
   }
 
   void Run() {
     const int32_t last = end_ + (call_.lines->lines - 1) * lag_;
     for (block_ = start_; block_ < last; block_ += kBlock) {
       steps_ = std::min(kBlock, last - block_);
-      kinds_ = 0;
-      for (int line = 0; line < 2; ++line) MakeReady(line);
+      has_flat_ = has_near_ = false;
+      for (int lane = 0; lane < kEdLanes; ++lane)
+        if (PlaneOf(lane)) MakeReady(lane);
       RunBlock();
       for (int lane = 0; lane < kEdLanes; ++lane)
         if (PlaneOf(lane)) WriteDots(lane);
@@ -101,52 +110,31 @@ class GroupRun {
     return LineOf(lane) < call_.lines->lines ? call_.planes[lane % kEdGroup] : nullptr;
   }
 
-  // Fills a line's entries of the block. Pixels outside the span are idle, and so are missing planes.
-  void MakeReady(int line) {
+  // Finds the entries of a lane's pixels in the block. Those outside the span are idle.
+  void MakeReady(int lane) {
+    const int line = LineOf(lane);
     const int32_t shift = line * lag_;
     const int32_t from = std::max(block_ - shift, walk_start_);
-    const int32_t to = line < call_.lines->lines ? std::min(block_ - shift + kBlock, end_) : from;
-    int32_t step = 0;
-    const auto store = [&](__m128i entries) {
-      _mm_store_si128(reinterpret_cast<__m128i*>(&entries_[step][line * kEdGroup]), entries);
-    };
-    const auto idle_until = [&](int32_t stop) {
-      for (; step < stop; ++step) store(_mm_set1_epi32(kEdIdle));
-    };
-    if (from < to) {
-      const int32_t before = from + shift - block_;  // steps ahead of the line's first pixels
-      alignas(16) uint16_t places[kEdGroup][kBlock] = {};
-      const int32_t* entries[kEdGroup];
-      for (int plane = 0; plane < kEdGroup; ++plane)
-        entries[plane] =
-            Locate(line, plane, from, to - from, places[plane], codes_[line * kEdGroup + plane] + before);
-
-      idle_until(std::max(from, first_) + shift - block_);
-      __m128i kinds = _mm_setzero_si128();
-      const int32_t stop = to + shift - block_;
-      for (int32_t i = step - before; step < stop; ++i, ++step) {
-        const __m128i ready = _mm_set_epi32(entries[3][places[3][i]], entries[2][places[2][i]],
-                                            entries[1][places[1][i]], entries[0][places[0][i]]);
-        kinds = _mm_or_si128(kinds, ready);
-        store(ready);
-      }
-      kinds = _mm_or_si128(kinds, _mm_srli_si128(kinds, 8));
-      kinds_ |= _mm_cvtsi128_si32(_mm_or_si128(kinds, _mm_srli_si128(kinds, 4)));
+    const int32_t to = std::min(block_ - shift + kBlock, end_);
+    uint16_t* const places = places_[lane];
+    if (from >= to) {
+      std::fill(places, places + steps_, kIdlePlace);
+      return;
     }
-    idle_until(steps_);
+    const int32_t before = from + shift - block_;  // steps ahead of the first pixel
+    Locate(lane, from, to - from, places + before, codes_[lane] + before);
+    std::fill(places, places + std::max(from, first_) + shift - block_, kIdlePlace);
+    std::fill(places + to + shift - block_, places + std::max(steps_, to + shift - block_), kIdlePlace);
   }
 
-  // The plane's entries, where those of `count` pixels stand in them, and with two bits the code that a dot
-  // would have.
-  const int32_t* Locate(int line, int plane_index, int32_t from, int32_t count, uint16_t* places,
-                        uint8_t* codes) {
-    static constexpr int32_t kNoPlane[1] = {kEdIdle};
-    if (!call_.planes[plane_index]) return kNoPlane;
-    const EdLaneTables& plane = *call_.planes[plane_index];
-    const uint8_t* intents = call_.lines->intent_rows[line];
-    pixels_.Read(plane.tiles, walks_[line * kEdGroup + plane_index], call_.rows[plane_index].row[line] + from,
+  // Where the entries of `count` pixels stand, and with two bits the codes that their dots would have.
+  void Locate(int lane, int32_t from, int32_t count, uint16_t* places, uint8_t* codes) {
+    const EdLaneTables& plane = *PlaneOf(lane);
+    const uint8_t* intents = call_.lines->intent_rows[LineOf(lane)];
+    pixels_.Read(plane.tiles, walks_[lane], call_.rows[lane % kEdGroup].row[LineOf(lane)] + from,
                  intents ? intents + from : nullptr, count);
     const int32_t sizes = static_cast<int32_t>(plane.tiles[0].size());
+    __m128i least = _mm_set1_epi8(-1), least_left = least;  // of the values and of 255 less them
     for (int32_t i = 0; i < count; i += 16) {
       // NoDot is -1 where the tile does not ask for the size.
       __m128i asked = _mm_add_epi8(_mm_set1_epi8(1), pixels_.NoDot(0, i));
@@ -156,28 +144,46 @@ class GroupRun {
         if (size == 1) asked = _mm_add_epi8(asked, larger);
         code = _mm_add_epi8(code, larger);
       }
+      const __m128i values = pixels_.Values(i);
       const __m128i upper = _mm_or_si128(asked, pixels_.SecondTable(i));
-      _mm_store_si128(reinterpret_cast<__m128i*>(places + i), _mm_unpacklo_epi8(pixels_.Values(i), upper));
-      _mm_store_si128(reinterpret_cast<__m128i*>(places + i + 8),
-                      _mm_unpackhi_epi8(pixels_.Values(i), upper));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(places + i), _mm_unpacklo_epi8(values, upper));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(places + i + 8), _mm_unpackhi_epi8(values, upper));
       _mm_storeu_si128(reinterpret_cast<__m128i*>(codes + i), code);
+      least = _mm_min_epu8(least, values);
+      least_left = _mm_min_epu8(least_left, _mm_xor_si128(values, _mm_set1_epi8(-1)));
     }
-    return plane.entries.data();
+    const int32_t lowest = Smallest(least), above = 256 - Smallest(least_left);
+    has_flat_ |= plane.flat[above] != plane.flat[lowest];
+    has_near_ |= plane.near[above] != plane.near[lowest];
+  }
+  static int32_t Smallest(__m128i bytes) {
+    bytes = _mm_min_epu8(bytes, _mm_srli_si128(bytes, 8));
+    bytes = _mm_min_epu8(bytes, _mm_srli_si128(bytes, 4));
+    bytes = _mm_min_epu8(bytes, _mm_srli_si128(bytes, 2));
+    bytes = _mm_min_epu8(bytes, _mm_srli_si128(bytes, 1));
+    return _mm_cvtsi128_si32(bytes) & 0xFF;
   }
 
   void RunBlock() {
-    const EdLoop loop = loops_[(kinds_ & kEdFlat) != 0][(kinds_ & kEdNear) != 0];
+    const EdLoop loop = loops_[has_flat_][has_near_];
     std::fill(dots_ + steps_, dots_ + (steps_ + 15) / 16 * 16, 0);
     for (int32_t step = 0; step < steps_;) {
       BeginOrEndLines(block_ + step);
       if (!IsLastOfLine(block_ + step)) {
         const int32_t stop = std::min(steps_, NextEvent(block_ + step) - block_);
-        step += loop(sums_, {entries_[step], {Cell(0, step), Cell(1, step)}, dots_ + step, stop - step});
+        step += loop(sums_, StepsAt(step, stop - step));
         if (step < stop) StepWithRareEvents(loop, step++);
       } else {
         StepAlone(step++);
       }
     }
+  }
+
+  EdSteps StepsAt(int32_t step, int32_t count) {
+    return {call_.entries, places_[0] + step, {Cell(0, step), Cell(1, step)}, dots_ + step, count};
+  }
+  int32_t Entry(int lane, int32_t step) const {
+    return call_.entries[lane % kEdGroup * kEdEntries + places_[lane][step]];
   }
 
   int32_t PixelOf(int line, int32_t n) const { return n - line * lag_; }
@@ -237,7 +243,7 @@ class GroupRun {
     int dots = 0;
     int32_t* const cells[2] = {Cell(0, step), Cell(1, step)};
     for (int lane = 0; lane < kEdLanes; ++lane) {
-      int32_t& entry = entries_[step][lane];
+      const int32_t entry = Entry(lane, step);
       if (!(entry & kEdNear)) continue;
       const int32_t before = cells[LineOf(lane)][lane % kEdGroup] + sums_.ahead[0][lane];
       const int32_t carried = before + sums_.next_pixel[lane];
@@ -246,10 +252,10 @@ class GroupRun {
       const int32_t amount = (entry & 0xFFF) * 4;
       events[count++] = {lane, carried + amount - (dot ? kFullDot : 0), ToneOf(amount, dot)};
       dots |= dot << lane;
-      entry = kEdIdle;
+      places_[lane][step] = kIdlePlace;
       sums_.next_pixel[lane] = -before;  // nothing is carried
     }
-    loop(sums_, {entries_[step], {cells[0], cells[1]}, dots_ + step, 1});
+    loop(sums_, StepsAt(step, 1));
     dots_[step] |= static_cast<uint8_t>(dots);
     for (int i = 0; i < count; ++i)
       Spread(events[i].error, events[i].tone, events[i].lane,
@@ -261,7 +267,7 @@ class GroupRun {
     dots_[step] = 0;
     for (int lane = 0; lane < kEdLanes; ++lane) {
       const int line = LineOf(lane);
-      const int32_t entry = entries_[step][lane];
+      const int32_t entry = Entry(lane, step);
       int32_t* cell = Cell(line, step) + lane % kEdGroup;
       const int32_t amount = (entry & 0xFFF) * 4;
       const int32_t carried = *cell + sums_.ahead[0][lane] + sums_.next_pixel[lane];
@@ -301,7 +307,7 @@ class GroupRun {
     for (int32_t i = 0; i < steps_; i += 16) {
       const __m128i dots = _mm_sll_epi16(_mm_load_si128(reinterpret_cast<const __m128i*>(dots_ + i)), lift);
       if (plane.bits == 1) {
-        PackDots(static_cast<uint32_t>(_mm_movemask_epi8(dots)), packed + i / per_byte);
+        PackDots(dots, packed + i / per_byte);
       } else {
         const __m128i codes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes_[lane] + i));
         PackCodes(_mm_and_si128(_mm_cmpgt_epi8(_mm_setzero_si128(), dots), codes), packed + i / per_byte);
@@ -328,11 +334,11 @@ class GroupRun {
 
   int32_t block_ = 0;  // first step of the block
   int32_t steps_ = 0;
-  int32_t kinds_ = 0;  // the flags of its entries
+  bool has_flat_ = false, has_near_ = false;  // what its pixels may be
   TileBlock pixels_;
   EdSums sums_{};
-  alignas(32) int32_t entries_[kBlock][kEdLanes];
-  alignas(16) uint8_t dots_[kBlock];  // bit: lane
+  alignas(16) uint16_t places_[kEdLanes][kEdPlaces];  // by step, where the pixel's entry stands
+  alignas(16) uint8_t dots_[kBlock];                       // bit: lane
   alignas(16) uint8_t codes_[kEdLanes][kBlock + 16];
   alignas(16) int32_t idle_cells_[(kBlock + 1) * kEdGroup + 2 * kIdleMargin] = {};
 };

@@ -9,6 +9,8 @@
 namespace qxhr {
 
 constexpr int kEdLanes = 8;
+constexpr int kEdEntries = 2048;     // of a plane
+constexpr int kEdPlaces = 256 + 32;  // of a lane
 
 // A pixel, made ready: bits 0 to 11 amount / 4, then flags, and in the upper half the least error / 4 that
 // makes no dot, less the amount.
@@ -26,7 +28,8 @@ struct EdSums {
 };
 
 struct EdSteps {
-  const int32_t* entries;  // kEdLanes a step
+  const int32_t* entries;  // plane after plane
+  const uint16_t* places;  // of the first step's entries, kEdPlaces apart from lane to lane
   int32_t* cells[2];       // of the first step's pixel on either line, four planes side by side
   uint8_t* dots;           // a bit a lane, a byte a step
   int32_t count;

@@ -11,17 +11,8 @@ namespace {
 
 typedef int32_t Lanes __attribute__((vector_size(4 * kEdLanes)));
 typedef int32_t Line __attribute__((vector_size(2 * kEdLanes), aligned(4), may_alias));
-
-inline __attribute__((always_inline)) void LoadLanes(const int32_t* from, Lanes& lanes) {
-  __builtin_memcpy(&lanes, from, sizeof(lanes));
-}
-inline __attribute__((always_inline)) void StoreLanes(const Lanes& lanes, int32_t* to) {
-  __builtin_memcpy(to, &lanes, sizeof(lanes));
-}
-// b becomes a where the mask is set.
-inline __attribute__((always_inline)) void Blend(const Lanes& mask, const Lanes& a, Lanes& b) {
-  b = (mask & a) | (~mask & b);
-}
+typedef Lanes SavedLanes __attribute__((may_alias));  // EdSums, next_pixel first
+static_assert(sizeof(EdSums) == 10 * sizeof(SavedLanes));
 
 inline __attribute__((always_inline)) int SignBits(const Lanes& lanes) {
 #ifdef __AVX2__
@@ -39,52 +30,52 @@ constexpr int Weight(int ratio, EdTone tone, bool next_line, int at) {
   return i < 0 ? 0 : next_line ? spread.next[i] : spread.cur[i];
 }
 
-// A pixel's share of the error quarter by quarter: part[i] is error >> (2 + i).
-template <int kWeight>
-inline __attribute__((always_inline)) void Weigh(const Lanes (&part)[4], Lanes& share) {
-  share = Lanes{};
-  if constexpr (kWeight & 16) share += part[0];
-  if constexpr (kWeight & 8) share += part[1];
-  if constexpr (kWeight & 4) share += part[2];
-  if constexpr (kWeight & 2) share += part[3];
+// The pixels of some tones, as masks: kFar, kCommon, kFlat or a sum of them.
+enum Tones { kFar = 1, kCommon = 2, kFlat = 4, kAllTones = 7 };
+
+template <int Takers, int Present>
+inline __attribute__((always_inline)) void AddPart(const Lanes& part, const Lanes (&tones)[kAllTones],
+                                                   Lanes& share) {
+  if constexpr (Takers == Present)
+    share += part;
+  else if constexpr (Takers != 0)
+    share += part & tones[Takers];
 }
 
-struct Tones {
-  Lanes flat, near;  // masks
-};
-
-template <int Ratio, bool Flat, bool Near, bool NextLine, int At>
-inline __attribute__((always_inline)) void ShareOf(const Lanes (&part)[4], const Tones& tones, Lanes& share) {
-  constexpr int kFar = Weight(Ratio, kToneFar, NextLine, At);
-  constexpr int kFlat = Weight(Ratio, kToneFlat, NextLine, At);
-  constexpr int kCommon = Weight(Ratio, kToneCommon, NextLine, At);
-  Weigh<kFar>(part, share);
-  Lanes other;
-  if constexpr (Near && kCommon != kFar) {
-    Weigh<kCommon>(part, other);
-    Blend(tones.near, other, share);
-  }
-  if constexpr (Flat && kFlat != kFar) {
-    Weigh<kFlat>(part, other);
-    Blend(tones.flat, other, share);
-  }
+// A pixel's share of its error; part[i] is error >> (2 + i). Tones that take the same part add it together.
+template <int Ratio, int Present, bool NextLine, int At>
+inline __attribute__((always_inline)) void ShareOf(const Lanes (&part)[4], const Lanes (&tones)[kAllTones],
+                                                   Lanes& share) {
+  constexpr auto kTakers = [](int weight) {
+    return Present & ((Weight(Ratio, kToneFar, NextLine, At) & weight ? kFar : 0) |
+                      (Weight(Ratio, kToneCommon, NextLine, At) & weight ? kCommon : 0) |
+                      (Weight(Ratio, kToneFlat, NextLine, At) & weight ? kFlat : 0));
+  };
+  share = Lanes{};
+  AddPart<kTakers(16), Present>(part[0], tones, share);
+  AddPart<kTakers(8), Present>(part[1], tones, share);
+  AddPart<kTakers(4), Present>(part[2], tones, share);
+  AddPart<kTakers(2), Present>(part[3], tones, share);
 }
 
 template <int Ratio, bool Flat, bool Near>
 int32_t RunSteps(EdSums& sums, const EdSteps& steps) {
-  Lanes next_pixel, ahead[4], below[5];
-  LoadLanes(sums.next_pixel, next_pixel);
-  for (int i = 0; i < 4; ++i) LoadLanes(sums.ahead[i], ahead[i]);
-  for (int i = 0; i < 5; ++i) LoadLanes(sums.below[i], below[i]);
+  constexpr int kPresent = kFar | (Near ? kCommon : 0) | (Flat ? kFlat : 0);
+  // One by one, since gcc would move them through memory in a loop.
+  SavedLanes* const saved = reinterpret_cast<SavedLanes*>(&sums);
+  Lanes next_pixel = saved[0];
+  Lanes ahead[4] = {saved[1], saved[2], saved[3], saved[4]};
+  Lanes below[5] = {saved[5], saved[6], saved[7], saved[8], saved[9]};
 
-  const int32_t* entries = steps.entries;
+  const int32_t* const entries = steps.entries;
+  const uint16_t* places = steps.places;
   int32_t* cells[2] = {steps.cells[0], steps.cells[1]};
   uint8_t* const dots = steps.dots;
   const int32_t count = steps.count;
   int32_t step = 0;
-  for (; step < count; ++step, entries += kEdLanes, cells[0] += 4, cells[1] += 4) {
-    Lanes entry;
-    LoadLanes(entries, entry);
+  for (; step < count; ++step, ++places, cells[0] += 4, cells[1] += 4) {
+    const auto at = [&](int lane) { return entries[lane % 4 * kEdEntries + places[lane * kEdPlaces]]; };
+    const Lanes entry = {at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7)};
     const Line line[2] = {*reinterpret_cast<const Line*>(cells[0]), *reinterpret_cast<const Line*>(cells[1])};
     Lanes carried = __builtin_shufflevector(line[0], line[1], 0, 1, 2, 3, 4, 5, 6, 7) + ahead[0];
 #ifdef __AVX2__
@@ -101,36 +92,42 @@ int32_t RunSteps(EdSums& sums, const EdSteps& steps) {
     Lanes part[4];  // the error's quarter, eighth and so on
     part[0] = (carried >> 2) + (entry & 0xFFF) - (dot & 4080);
     for (int i = 1; i < 4; ++i) part[i] = part[0] >> i;
-    const Tones tones = {entry << 16 >> 31, entry << 19 >> 31};
+    Lanes tones[kAllTones];
+    tones[kFlat] = Flat ? entry << 16 >> 31 : Lanes{};
+    tones[kCommon] = Near ? entry << 19 >> 31 : Lanes{};
+    tones[kCommon | kFlat] = tones[kCommon] | tones[kFlat];
+    tones[kFar] = ~tones[kCommon | kFlat];
+    tones[kFar | kCommon] = ~tones[kFlat];
+    tones[kFar | kFlat] = ~tones[kCommon];
 
     Lanes share;
-    ShareOf<Ratio, Flat, Near, false, 1>(part, tones, next_pixel);
+    ShareOf<Ratio, kPresent, false, 1>(part, tones, next_pixel);
     ahead[0] = ahead[1];
-    ShareOf<Ratio, Flat, Near, false, 2>(part, tones, share);
+    ShareOf<Ratio, kPresent, false, 2>(part, tones, share);
     ahead[1] = ahead[2] + share;
-    ShareOf<Ratio, Flat, Near, false, 3>(part, tones, share);
+    ShareOf<Ratio, kPresent, false, 3>(part, tones, share);
     ahead[2] = ahead[3] + share;
-    ShareOf<Ratio, Flat, Near, false, 4>(part, tones, ahead[3]);
+    ShareOf<Ratio, kPresent, false, 4>(part, tones, ahead[3]);
 
-    ShareOf<Ratio, Flat, Near, true, -4>(part, tones, share);
+    ShareOf<Ratio, kPresent, true, -4>(part, tones, share);
     const Lanes leaving = below[0] + share;
     *reinterpret_cast<Line*>(cells[0] - 16) = __builtin_shufflevector(leaving, leaving, 0, 1, 2, 3);
     *reinterpret_cast<Line*>(cells[1] - 16) = __builtin_shufflevector(leaving, leaving, 4, 5, 6, 7);
-    ShareOf<Ratio, Flat, Near, true, -3>(part, tones, share);
+    ShareOf<Ratio, kPresent, true, -3>(part, tones, share);
     below[0] = below[1] + share;
-    ShareOf<Ratio, Flat, Near, true, -2>(part, tones, share);
+    ShareOf<Ratio, kPresent, true, -2>(part, tones, share);
     below[1] = below[2] + share;
-    ShareOf<Ratio, Flat, Near, true, -1>(part, tones, share);
+    ShareOf<Ratio, kPresent, true, -1>(part, tones, share);
     below[2] = below[3] + share;
-    ShareOf<Ratio, Flat, Near, true, 0>(part, tones, share);
+    ShareOf<Ratio, kPresent, true, 0>(part, tones, share);
     below[3] = below[4] + share;
-    ShareOf<Ratio, Flat, Near, true, 1>(part, tones, below[4]);
+    ShareOf<Ratio, kPresent, true, 1>(part, tones, below[4]);
     dots[step] = static_cast<uint8_t>(SignBits(dot));
   }
 
-  StoreLanes(next_pixel, sums.next_pixel);
-  for (int i = 0; i < 4; ++i) StoreLanes(ahead[i], sums.ahead[i]);
-  for (int i = 0; i < 5; ++i) StoreLanes(below[i], sums.below[i]);
+  saved[0] = next_pixel;
+  saved[1] = ahead[0], saved[2] = ahead[1], saved[3] = ahead[2], saved[4] = ahead[3];
+  saved[5] = below[0], saved[6] = below[1], saved[7] = below[2], saved[8] = below[3], saved[9] = below[4];
   return step;
 }
 

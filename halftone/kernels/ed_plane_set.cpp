@@ -21,6 +21,11 @@ struct Plane {
   bool is_fast = false;
 };
 
+struct Group {
+  std::vector<int32_t> cells;
+  std::vector<int32_t> entries = std::vector<int32_t>(kEdGroup * kEdEntries, kEdIdle);
+};
+
 bool HasAllRows(const EdPlaneRows& rows, int32_t lines) {
   return std::all_of(rows.row.begin(), rows.row.begin() + lines, [](const uint8_t* row) { return row; }) &&
          std::all_of(rows.out.begin(), rows.out.begin() + lines, [](const uint8_t* out) { return out; });
@@ -30,10 +35,10 @@ bool HasAllRows(const EdPlaneRows& rows, int32_t lines) {
 
 struct EdPlaneSet::Impl {
   std::vector<Plane> planes;
-  std::vector<std::vector<int32_t>> cells;  // by group of planes
+  std::vector<Group> groups;
 
   int32_t* Cell(int32_t plane, int32_t x) {
-    return &cells[plane / kEdGroup][static_cast<size_t>(x + kMargin) * kEdGroup + plane % kEdGroup];
+    return &groups[plane / kEdGroup].cells[static_cast<size_t>(x + kMargin) * kEdGroup + plane % kEdGroup];
   }
 
   // True when the planes from `first` on go the fast way together.
@@ -41,6 +46,7 @@ struct EdPlaneSet::Impl {
     EdGroupCall call;
     call.lines = &lines;
     call.cells = Cell(first, 0);
+    call.entries = groups[first / kEdGroup].entries.data();
     const EdLaneTables* other = nullptr;
     for (size_t i = 0; i < rows.size(); ++i) {
       const Plane& plane = planes[first + i];
@@ -80,8 +86,9 @@ struct EdPlaneSet::Impl {
 
 EdPlaneSet::EdPlaneSet(int32_t plane_count, int32_t row_length) : impl_(std::make_unique<Impl>()) {
   impl_->planes.resize(plane_count);
-  impl_->cells.resize((plane_count + kEdGroup - 1) / kEdGroup,
-                      std::vector<int32_t>(static_cast<size_t>(row_length + 2 * kMargin) * kEdGroup));
+  impl_->groups.resize((plane_count + kEdGroup - 1) / kEdGroup);
+  for (Group& group : impl_->groups)
+    group.cells.resize(static_cast<size_t>(row_length + 2 * kMargin) * kEdGroup);
 }
 EdPlaneSet::~EdPlaneSet() = default;
 EdPlaneSet::EdPlaneSet(EdPlaneSet&&) noexcept = default;
@@ -90,7 +97,8 @@ EdPlaneSet& EdPlaneSet::operator=(EdPlaneSet&&) noexcept = default;
 void EdPlaneSet::SetPlane(int32_t plane, const EdPlaneTables& tables) {
   Plane& to = impl_->planes[plane];
   to.tables = tables;
-  to.is_fast = to.lanes.Build(tables);
+  to.is_fast = to.lanes.Build(
+      tables, &impl_->groups[plane / kEdGroup].entries[static_cast<size_t>(plane % kEdGroup) * kEdEntries]);
 }
 
 int32_t& EdPlaneSet::Error(int32_t plane, int32_t x) { return *impl_->Cell(plane, x); }

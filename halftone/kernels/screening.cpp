@@ -72,7 +72,7 @@ void ScreenBytes(const ScreenCall& call, const ByteTiles& tiles) {
     block.Read(tiles, walk, row + x, intents ? intents + x : nullptr, count);
     for (int32_t i = 0; i < count; i += 16) {
       if constexpr (Bits == 1) {
-        PackDots(~static_cast<unsigned>(_mm_movemask_epi8(block.NoDot(0, i))), packed + i / kPerByte);
+        PackDots(_mm_xor_si128(block.NoDot(0, i), _mm_set1_epi8(-1)), packed + i / kPerByte);
       } else {
         __m128i codes = _mm_set1_epi8(3);
         for (int32_t size = 0; size < 3; ++size) codes = _mm_add_epi8(codes, block.NoDot(size, i));

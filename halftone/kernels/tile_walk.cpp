@@ -58,8 +58,10 @@ void TileBlock::Read(const ByteTiles& tiles, TileWalk& walk, const uint8_t* row,
   for (size_t size = 0; size < tiles[0].size(); ++size) way.Copy(tiles[0][size], tiles_[size]);
 
   if (!intents || tiles[1].empty()) {
-    std::memset(second_, 0, sizeof(second_));
+    if (has_second_) std::memset(second_, 0, sizeof(second_));
+    has_second_ = false;
   } else {
+    has_second_ = true;
     std::memcpy(second_, intents, count);
     const __m128i bit = _mm_set1_epi8(kIntentSecondLevels);
     alignas(16) uint8_t others[kPixels];

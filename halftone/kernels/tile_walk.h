@@ -87,6 +87,7 @@ class TileBlock {
 
   alignas(16) uint8_t values_[kPixels] = {};
   alignas(16) uint8_t second_[kPixels] = {};  // all ones or 0
+  bool has_second_ = false;
   alignas(16) uint8_t tiles_[3][kPixels] = {};
 };
 
