@@ -1,6 +1,7 @@
 #include "common/file_io.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <bit>
@@ -29,8 +30,10 @@ constexpr Mode kModes[] = {
     {"wt", false, true},     {"rt+", true, true},   {"wt+", false, false}, {"at+", true, true},
 };
 
-std::FILE* OpenForAppending(const char* path, const char* mode) {
-  const int file = open(path, O_RDWR | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600);
+constexpr int kAppending = O_RDWR | O_CREAT | O_APPEND | O_NOFOLLOW;
+
+std::FILE* OpenStream(const char* path, int flags, const char* mode) {
+  const int file = open(path, flags | O_CLOEXEC, 0600);
   if (file < 0) return nullptr;
   std::FILE* stream = fdopen(file, mode);
   if (!stream) close(file);
@@ -48,7 +51,8 @@ bool FileIO::Open() {
   Close();
   const char* mode = kModes[mode_].open;
   if (!mode) return false;
-  stream_.reset(mode[0] == 'a' ? OpenForAppending(path_.c_str(), mode) : std::fopen(path_.c_str(), mode));
+  stream_.reset(mode[0] == 'a' ? OpenStream(path_.c_str(), kAppending, mode)
+                               : std::fopen(path_.c_str(), mode));
   return IsOpen();
 }
 
@@ -63,6 +67,20 @@ size_t FileIO::Read(void* buffer, size_t length) {
 
 size_t FileIO::Write(const void* data, size_t length) {
   return data && stream_ && kModes[mode_].write ? std::fwrite(data, 1, length, stream_.get()) : 0;
+}
+
+ReadOutcome ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit) {
+  bytes.clear();
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
+      OpenStream(NativePath(path).c_str(), O_RDONLY | O_NONBLOCK, "rb"), std::fclose);  // waits for no pipe
+  if (!file) return ReadOutcome::kNotOpened;
+  struct stat info;
+  if (fstat(fileno(file.get()), &info) != 0 || !S_ISREG(info.st_mode)) return ReadOutcome::kNoFile;
+  const auto size = static_cast<uint64_t>(info.st_size);
+  if (size > limit) return ReadOutcome::kNotWhole;
+  bytes.resize(static_cast<size_t>(size));
+  bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file.get()));
+  return bytes.size() == size ? ReadOutcome::kWhole : ReadOutcome::kNotWhole;
 }
 
 std::unique_ptr<FileIO> OpenLogFile(const char* path) {

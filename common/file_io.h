@@ -46,6 +46,17 @@ class FileIO {
   uint8_t mode_;
 };
 
+enum class ReadOutcome : uint8_t {
+  kWhole,
+  kNotOpened,
+  kNoFile,   // a folder, a pipe or a device; nothing is read
+  kNotWhole  // above the limit, then nothing is read; or it ended before its size
+};
+
+// Reads a regular file of up to `limit` bytes; `bytes` holds what was read. Offsets in resources have 32
+// bits, hence the usual limit.
+ReadOutcome ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit = UINT32_MAX);
+
 // Opens a log for appending; waits up to a second for one that cannot be opened yet. Null: no log.
 std::unique_ptr<FileIO> OpenLogFile(const char* path);
 void AppendToFile(const char* path, const void* data, size_t length);

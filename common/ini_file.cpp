@@ -40,12 +40,9 @@ bool FindSection(std::string_view line, std::string_view& name) {
 
 bool IniFile::Load(const std::string& path) {
   keys_.clear();
-  FileIO file(path, kFileRead);
-  if (!file.Open()) return false;
-  std::string text;
-  char part[4096];
-  while (const size_t length = file.Read(part, sizeof(part))) text.append(part, length);
-  Parse(text);
+  std::vector<uint8_t> text;
+  if (ReadWholeFile(path, text) == ReadOutcome::kNotOpened) return false;
+  Parse({reinterpret_cast<const char*>(text.data()), text.size()});
   return true;
 }
 

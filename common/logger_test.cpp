@@ -1,6 +1,7 @@
 #include "common/logger.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -137,6 +138,20 @@ TEST(FileText, FormattedTextsFitOrAreEmpty) {
   EXPECT_EQ(length, 3);
   EXPECT_FALSE(StrLenMax("abc", &length, 3));
   EXPECT_EQ(length, 0);
+}
+
+TEST(FileText, PipesAndTooLongFilesAreNotRead) {
+  const std::string path = testing::TempDir() + "whole_file" + std::to_string(getpid());
+  std::vector<uint8_t> bytes;
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  EXPECT_EQ(ReadWholeFile(path, bytes), ReadOutcome::kNoFile);  // nobody writes: waiting would never end
+  std::remove(path.c_str());
+  AppendToFile(path.c_str(), "abc", 3);
+  EXPECT_EQ(ReadWholeFile(path, bytes, 3), ReadOutcome::kWhole);
+  EXPECT_EQ(bytes, (std::vector<uint8_t>{'a', 'b', 'c'}));
+  EXPECT_EQ(ReadWholeFile(path, bytes, 2), ReadOutcome::kNotWhole);
+  EXPECT_TRUE(bytes.empty());
+  std::remove(path.c_str());
 }
 
 TEST(FileText, Utf8ToWide) {

@@ -94,10 +94,9 @@ uint32_t TdffFile::OpenFile(const std::string& path, TdffMode mode) {
   Reset();
   std::vector<uint8_t> image;
   const uint32_t error = TdffCatch([&] {
-    FileIO file(path, kFileRead);
-    if (!IsFileExist(path.c_str()) || !file.Open()) throw TdffException(TDFF_ERR_FILE_OPEN);
-    image.resize(static_cast<size_t>(GetFileSize(path.c_str())));
-    if (file.Read(image.data(), image.size()) != image.size()) throw TdffException(TDFF_ERR_FILE_READ);
+    const ReadOutcome read = ReadWholeFile(path, image);
+    if (read == ReadOutcome::kNotWhole) throw TdffException(TDFF_ERR_FILE_READ);
+    if (read != ReadOutcome::kWhole) throw TdffException(TDFF_ERR_FILE_OPEN);
   });
   if (error) return error;
   const uint32_t result = OpenMemory(std::move(image), mode);

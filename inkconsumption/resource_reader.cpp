@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 
 #include "common/byte_reader.h"
+#include "common/file_io.h"
+#include "common/platform.h"
 #include "inkconsumption/except.h"
 #include "inkconsumption/md5.h"
 #include "qxhr/vl.h"
@@ -69,12 +70,11 @@ void CheckVersion(const std::vector<Entry>& entries) {
 }  // namespace
 
 ParamDict LoadResource(const std::string& path) {
-  if (!std::filesystem::is_regular_file(path)) throw InvalidArgument("Not exists resource file({0}).", path);
-  std::ifstream file(path, std::ios::binary);
-  if (!file) throw InvalidResource("Cannot read resource file({0}).", path);
-  std::vector<uint8_t> bytes(std::filesystem::file_size(path));
-  file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-  bytes.resize(static_cast<size_t>(file.gcount()));
+  if (!std::filesystem::is_regular_file(qxhr::NativePath(path)))
+    throw InvalidArgument("Not exists resource file({0}).", path);
+  std::vector<uint8_t> bytes;
+  if (qxhr::ReadWholeFile(path, bytes) == qxhr::ReadOutcome::kNotOpened)
+    throw InvalidResource("Cannot read resource file({0}).", path);
   return ReadResource(bytes);
 }
 

@@ -22,20 +22,17 @@ Result CheckKind(uint32_t opened, const PmiDocument& document, int kind) {
 }
 
 Result ReadAndCheck(const std::string& path, int kind, std::vector<uint8_t>& image) {
-  if (Result r = ReadWholeFile(path, image)) return r;
+  if (Result r = ReadNonEmptyFile(path, image)) return r;
   if (Result r = CheckTdffResourceTypeInMemory(image, kind)) return r | kFromPrintModes;
   return 0;
 }
 
 }  // namespace
 
-Result ReadWholeFile(const std::string& path, std::vector<uint8_t>& image) {
-  FileIO file(path, kFileRead);
-  if (!file.Open()) return QXHR_ERR_FILE_OPEN;
-  const int64_t size = GetFileSize(path.c_str());
-  if (size <= 0 || size > std::numeric_limits<int32_t>::max()) return QXHR_ERR_FILE_TYPE;
-  image.resize(static_cast<size_t>(size));
-  return file.Read(image.data(), image.size()) == image.size() ? 0 : QXHR_ERR_FILE_TYPE;
+Result ReadNonEmptyFile(const std::string& path, std::vector<uint8_t>& bytes) {
+  const ReadOutcome read = ReadWholeFile(path, bytes, std::numeric_limits<int32_t>::max());
+  if (read == ReadOutcome::kNotOpened) return QXHR_ERR_FILE_OPEN;
+  return read == ReadOutcome::kWhole && !bytes.empty() ? 0 : QXHR_ERR_FILE_TYPE;
 }
 
 Result TdffErrorToResult(uint32_t tdff_error) {

@@ -27,7 +27,7 @@ Result CheckTdffResourceType(const std::string& path, int kind);
 Result CheckTdffResourceTypeInMemory(std::span<const uint8_t> image, int kind);
 
 // QXHR_ERR_FILE_OPEN, or QXHR_ERR_FILE_TYPE for an empty file and one that can't be read to its end.
-Result ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes);
+Result ReadNonEmptyFile(const std::string& path, std::vector<uint8_t>& bytes);
 
 // A container error code (common/tdff.h) as a result: main code, kFromContainer, and the error as detail.
 Result TdffErrorToResult(uint32_t tdff_error);

@@ -182,7 +182,7 @@ Result CPRTInfoSet::FillFrom(int32_t target, int32_t data, int32_t path) {
   const std::string file = Reader().Text(path);
   if (file.empty()) return entry->id ? table_->RestoreDefault(target) : 0;  // printers without such a table
   std::vector<uint8_t> contents;
-  if (Result r = ReadWholeFile(file, contents)) return r;
+  if (Result r = ReadNonEmptyFile(file, contents)) return r;
   return table_->SetBytesUnchecked(target, contents);
 }
 

@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "common/byte_reader.h"
-#include "core/api/pmi_resource.h"
+#include "common/file_io.h"
 #include "core/output/spooler.h"
 
 namespace qxhr {
@@ -264,7 +264,7 @@ std::vector<PrinterCommand> ReadCommands(std::span<const uint8_t> bytes, int ver
 
 CommandResource::Load CommandResource::LoadFile(const std::string& path) {
   std::vector<uint8_t> bytes;
-  if (ReadWholeFile(path, bytes) == QXHR_ERR_FILE_OPEN) return Load::kUnreadable;
+  if (ReadWholeFile(path, bytes) == ReadOutcome::kNotOpened) return Load::kUnreadable;
 
   const size_t body = kSignature.size() + kVersionDigits;
   const std::string_view head(reinterpret_cast<const char*>(bytes.data()), std::min(body, bytes.size()));

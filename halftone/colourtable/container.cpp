@@ -57,11 +57,8 @@ bool CColorTableProfile::LoadMemory(std::span<const uint8_t> bytes) {
 }
 
 bool CColorTableProfile::LoadFile(const std::string& path) {
-  FileIO file(path, kFileRead);
-  if (!file.Open()) return false;
-  std::vector<uint8_t> bytes(static_cast<size_t>(GetFileSize(path.c_str())));
-  bytes.resize(file.Read(bytes.data(), bytes.size()));
-  return LoadMemory(bytes);
+  std::vector<uint8_t> bytes;
+  return ReadWholeFile(path, bytes) == ReadOutcome::kWhole && LoadMemory(bytes);
 }
 
 bool CColorTableProfile::SaveFile(const std::string& path) const {
