@@ -46,8 +46,9 @@ void Calculator::EndPage() {
 }
 
 Ints Calculator::EndJob() {
+  const std::vector<Doubles> pages = std::exchange(pages_, {});
   Doubles total(model_.GetChannelCount());
-  for (const Doubles& page : std::exchange(pages_, {})) Add(total, page);
+  for (const Doubles& page : pages) Add(total, page);
   if (!HasTermAOnPages()) Add(total, CalcFixedTerm(VLIDS32_TB_FIXED_DOTS_A, VLIDS32_TB_FIXED_TIMES_A));
   Add(total, CalcFixedTerm(VLIDS32_TB_FIXED_DOTS_B, VLIDS32_TB_FIXED_TIMES_B));
   Add(total, CalcFixedTerm(VLIDS32_TB_FIXED_DOTS_C, VLIDS32_TB_FIXED_TIMES_C));
@@ -65,7 +66,7 @@ Ints Calculator::EndJob() {
 }
 
 bool Calculator::HasTermAOnPages() const {
-  return model_.ValueOr<int32_t>(VLIDS32_VL_CALCULATOR_TYPE, 0) == 2;
+  return model_.ValueOr<int32_t>(VLIDS32_VL_CALCULATOR_TYPE, kDirectToFilm) == kDirectToGarment;
 }
 
 // How much larger or smaller dots get in the special print mode.

@@ -14,6 +14,9 @@
 
 namespace velora {
 
+// The kinds of printers, by their VLIDS32_VL_CALCULATOR_TYPE.
+enum CalculatorType : int32_t { kDirectToFilm, kLargeFormat, kDirectToGarment };
+
 class Calculator {
  public:
   explicit Calculator(const ParamDict& dictionary) : model_(dictionary) {}
@@ -23,8 +26,8 @@ class Calculator {
   void AddDotCount(std::span<const VL_DOT_COUNT> records);
   // When it fails, the page's dots count into the next page.
   void EndPage();
-  // Hundredths of a unit for each ink of VLIDS32_VL_INK_ORDER. The next job begins at 0, also after a
-  // failure.
+  // Hundredths of a unit for each ink of VLIDS32_VL_INK_ORDER. The next job begins without these pages, also
+  // after a failure.
   Ints EndJob();
 
  protected:
@@ -43,7 +46,7 @@ class Calculator {
   std::vector<Doubles> pages_;
 };
 
-// The kind is the resource's VLIDS32_VL_CALCULATOR_TYPE. The dictionary must outlive the calculator.
+// Of the kind that the resource names. The dictionary must outlive the calculator.
 std::unique_ptr<Calculator> CreateCalculator(const ParamDict& dictionary);
 
 }  // namespace velora

@@ -130,13 +130,13 @@ int32_t C1Calculator_DTG::GetScanDivisor() const {
 }  // namespace
 
 std::unique_ptr<Calculator> CreateCalculator(const ParamDict& dictionary) {
-  const int32_t type = ModelValues(dictionary).ValueOr<int32_t>(VLIDS32_VL_CALCULATOR_TYPE, 0);
+  const int32_t type = ModelValues(dictionary).ValueOr<int32_t>(VLIDS32_VL_CALCULATOR_TYPE, kDirectToFilm);
   switch (type) {
-    case 0:
+    case kDirectToFilm:
       return std::make_unique<C1Calculator_DTF>(dictionary);
-    case 1:
+    case kLargeFormat:
       return std::make_unique<C1Calculator_LFP>(dictionary);
-    case 2:
+    case kDirectToGarment:
       return std::make_unique<C1Calculator_DTG>(dictionary);
     default:
       throw InvalidResource("{0} is not support calculator type.", type);

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <map>
 
+#include "common/instance_files.h"
 #include "inkconsumption/except.h"
 #include "inkconsumption/resource_maker.h"
 
@@ -35,12 +36,15 @@ class Host {
   explicit Host(const InkModel& model, const InkModel& more = {}) {
     InkModel all = model;
     all.insert(all.end(), more.begin(), more.end());
-    WriteInkResource(resource(), all);
+    WriteResource(all);
     created_ = VlCreateInstance(&handle_, resource().c_str());
   }
   ~Host() { VlDeleteInstance(handle_); }
 
   std::string resource() const { return folder_.path() + "/ink.bin"; }
+  void WriteResource(const InkModel& model) const {
+    ASSERT_TRUE(qxhr::WriteWholeFile(resource(), InkResource(model)));
+  }
   int32_t created() const { return created_; }
   void* handle() const { return handle_; }
 
@@ -129,6 +133,7 @@ TEST(InkModule, CountsScanEventsByPrinterKindAndDirection) {
            Case{"DTF", 0, dtf, 254, 11, 5},
            Case{"DTF, whole passes", 0, dtf_int, 254, 11, 5},
            Case{"DTF, pass time by mode, group and rate", 0, dtf_times, 254, 10, 5},
+           Case{"DTF, lower passes", 0, {{VLIDS32_TB_PASS_RES_ALT, Ints{600}}}, 254, 4, 2},
            Case{"DTF, no interval", 0, {{VLIDS32_TB_SCAN_INTERVAL, Doubles{}}}, 254, 20, 10},
            Case{"DTF, no pass time", 0, {{VLIDS32_TB_PASS_TIME, Doubles{0}}}, 254, 20, 10},
            Case{"DTF, no pass height", 0, {{VLIDS32_TB_PASS_RES, Ints{0}}}, 254, 0, 0},
@@ -162,6 +167,12 @@ TEST(InkModule, WeighsDotsByModeAndChannel) {
   const InkModel modes = {{VLIDS32_TB_SPECIAL_MODES, Ints{0, 4}},
                           {VLIDS32_TB_MODE_DOT_FACTOR, Doubles{1, 1, 1, 10, 100, 1000}},
                           {VLIDS32_VL_SPECIAL_PRINT_MODE, Ints{4}}};
+  // The host's DSM is 1.
+  const InkModel other_dsm = {{VLIDS32_TB_DSM_VALUES, Ints{2}},
+                              {VLIDS32_TB_DOT_CODES, Ints{0x201, 0x202, 0x203}}};
+  const InkModel unit_dsm = {{VLIDS32_TB_DSM_VALUES, Ints{1, 2}},
+                             {VLIDS32_TB_DOT_CODES, Ints{0x201, 0x202, 0x203}},
+                             {VLIDS32_TB_UNIT_DSM, Ints{2}}};
   const InkModel fixed = {{VLIDS32_TB_FIXED_DOTS_A, Ints{1000, 1000}}, {VLIDS32_TB_FIXED_TIMES_A, Ints{1}},
                           {VLIDS32_TB_FIXED_DOTS_B, Ints{1000, 0}},    {VLIDS32_TB_FIXED_TIMES_B, Ints{10}},
                           {VLIDS32_TB_FIXED_DOTS_C, Ints{0, 1000}},    {VLIDS32_TB_FIXED_TIMES_C, Ints{100}},
@@ -180,6 +191,8 @@ TEST(InkModule, WeighsDotsByModeAndChannel) {
                 {{VLIDS32_TB_CHANNEL_FACTORS, Ints{0, 0}}},
                 {1400, 1400}},
            Case{"special mode", 0, modes, {842000, 842000}},
+           Case{"the unit's DSM", 0, unit_dsm, {1400, 1400}},
+           Case{"an accepted DSM for one that is not", 0, other_dsm, {1400, 1400}},
            Case{"fixed dots once a job", 0, fixed, {2500, 31700}},
            Case{"fixed dots A on every page", 2, fixed, {2600, 32000}},
        }) {
@@ -251,6 +264,17 @@ TEST(InkModule, CountsDotsOfAFailedPageIntoTheNext) {
   EXPECT_THAT(host.Get(VLIDS32_VL_INK_AMOUNT), ElementsAre(300));
 }
 
+TEST(InkModule, KeepsPagesOfAFailedJobOutOfTheNext) {
+  Host host(SmallestInkModel(0, {201}));
+  host.SetPage({201});
+  ASSERT_EQ(VlStartJob(host.handle()), 0);
+  EXPECT_EQ(host.PrintPage({{{0, 0, 1000}}}), 0);
+  host.Set(VLIDS32_TB_CHANNEL_CODES, {});
+  EXPECT_EQ(VlEndJob(host.handle()), 1);
+  host.Set(VLIDS32_TB_CHANNEL_CODES, {201});
+  EXPECT_THAT(host.PrintJob({{{0, 0, 2000}}}), ElementsAre(200));
+}
+
 TEST(InkModule, RefusesCallsOutOfOrder) {
   using Call = int32_t (*)(void*);
   const std::map<char, Call> calls = {{'J', VlStartJob},
@@ -318,7 +342,7 @@ TEST(InkModule, KeepsValuesByTheTypeOfTheirIdentifier) {
 TEST(InkModule, ReloadsItsResource) {
   Host host(SmallestInkModel(0, {201}));
   host.SetPage({201});
-  WriteInkResource(host.resource(), SmallestInkModel(0, {5, 6}));
+  host.WriteResource(SmallestInkModel(0, {5, 6}));
   EXPECT_EQ(host.Set(VLIDS32_VL_PARAM_RESET, {}), 0);
   EXPECT_THAT(host.Get(VLIDS32_TB_CHANNEL_CODES), ElementsAre(5, 6));
   EXPECT_THAT(host.Get(VLIDS32_VL_INK_ORDER), ElementsAre()) << "the host's settings are gone";

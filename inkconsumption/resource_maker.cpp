@@ -1,9 +1,9 @@
 #include "inkconsumption/resource_maker.h"
 
-#include <fstream>
+#include <array>
 #include <stdexcept>
+#include <string_view>
 
-#include "common/byte_reader.h"
 #include "inkconsumption/md5.h"
 #include "inkconsumption/resource_reader.h"
 
@@ -109,13 +109,6 @@ std::vector<uint8_t> InkResource(const InkModel& model, std::endian order) {
   w.PutBytes(entries.bytes());
   w.PutBytes(Md5(w.bytes()));
   return std::move(w.bytes());
-}
-
-void WriteInkResource(const std::string& path, const InkModel& model) {
-  const std::vector<uint8_t> bytes = InkResource(model);
-  std::ofstream file(path, std::ios::binary);
-  file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-  if (!file.flush()) throw std::runtime_error("cannot write " + path);
 }
 
 }  // namespace velora

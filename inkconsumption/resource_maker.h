@@ -2,12 +2,11 @@
 //
 //   InkModel model = SmallestInkModel(0, {201, 202});
 //   model.push_back({VLIDS32_TB_CHANNEL_DOT_FACTOR, Doubles{1.0, 0.5}});
-//   WriteInkResource("ink.bin", model);
+//   WriteWholeFile("ink.bin", InkResource(model));
 #pragma once
 
 #include <bit>
 #include <cstdint>
-#include <string>
 #include <vector>
 
 #include "inkconsumption/param_dict.h"
@@ -24,11 +23,10 @@ struct InkModelValue {
 // In file order. Of several values with one id the last one counts, so a model is changed by adding to it.
 using InkModel = std::vector<InkModelValue>;
 
-// What a job of a calculator (0 DTF, 1 LFP, 2 DTG) cannot do without: dots of the sizes 1, 2 and 3 take 1, 2
-// and 4 millionths of a unit of any ink, and nothing but the page's dots takes ink.
+// What a job of a kind of printer (CalculatorType) cannot do without: dots of the sizes 1, 2 and 3 take 1, 2
+// and 4 thousandths of a unit of any ink, and nothing but the page's dots takes ink.
 InkModel SmallestInkModel(int32_t calculator_type, const std::vector<int32_t>& channel_codes);
 
 std::vector<uint8_t> InkResource(const InkModel& model, std::endian order = std::endian::little);
-void WriteInkResource(const std::string& path, const InkModel& model);  // throws when it cannot be written
 
 }  // namespace velora

@@ -2,7 +2,8 @@
 // 16-23 element type (1 = int32, 6 = double), 0-15 index.
 //
 // "Per unit" tables follow VLIDS32_TB_PRINT_UNITS, "per DSM" ones VLIDS32_TB_DSM_VALUES. Tables of [a][b] are
-// row-major: a row for each entry of the list a, a column for each entry of b. A channel is one ink.
+// row-major: a row for each entry of the list a, a column for each entry of b. A channel is one ink. Dot size
+// 3 belongs to pixels of value 1, dot size 1 to those of value 3.
 #pragma once
 
 #include <cstdint>

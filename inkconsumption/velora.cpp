@@ -38,8 +38,6 @@ Velora::Velora(const char* resource_path) : resource_path_(resource_path) {
   calculator_ = CreateCalculator(dictionary_);
 }
 
-Velora::~Velora() = default;
-
 bool Velora::Enter(Operation operation) {
   const State next = NextState(operation, state_);
   if (next == State::kNo) return false;

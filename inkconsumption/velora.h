@@ -15,7 +15,6 @@ namespace velora {
 class Velora {
  public:
   explicit Velora(const char* resource_path);
-  ~Velora();
   Velora(const Velora&) = delete;
   Velora& operator=(const Velora&) = delete;
 

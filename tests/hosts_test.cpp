@@ -7,6 +7,7 @@
 #include <fstream>
 #include <thread>
 
+#include "inkconsumption/resource_maker.h"
 #include "tests/sample_host.h"
 
 namespace qxhr {
@@ -95,6 +96,26 @@ TEST(Hosts, HundredPagesTakeNoMoreMemoryThanTen) {
   const size_t after_ten = print_pages(10);
   EXPECT_LT(print_pages(90), after_ten + 10000);
   host.Must(QXHR_EndJob(host.instance));
+}
+
+// A print mode with an ink that the printer's ink model does not know.
+TEST(Hosts, AFailedInkEstimateKeepsNoLaterJobFromPrinting) {
+  WriteWholeFile(SampleFolder() + "/three_inks.bin", velora::InkResource(velora::SmallestInkModel(
+                                                         0, {kSampleBlack, kSampleCyan, kSampleMagenta})));
+  SampleHost host({.mode = kMode, .settings = {{"AR", "./three_inks.bin"}}});
+  host.Set(SampleHost::kEstimateInk, 1);
+  Image picture = Picture();
+  std::vector<uint8_t> first;
+  for (int job = 0; job < 2; ++job) {
+    host.Must(QXHR_StartJob(host.instance));
+    host.Must(host.StartPage(picture));
+    host.Must(host.Band(picture, 0, picture.height));
+    EXPECT_EQ(QXHR_EndPage(host.instance, 0), uint32_t{QXHR_ERR_INTERNAL});
+    host.Must(QXHR_EndPage(host.instance, 0));
+    host.Must(QXHR_EndJob(host.instance));
+    if (job == 0) first = std::exchange(host.commands, {});
+  }
+  EXPECT_TRUE(host.commands == first);
 }
 
 TEST(Hosts, InstancesSideBySidePrintAsAlone) {

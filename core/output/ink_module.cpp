@@ -113,9 +113,8 @@ Result InkModule::StartPage() {
 
 Result InkModule::EndPage() {
   TraceCall("VlEndPage");
-  const Result result = Finish(module_->EndPage(instance_), "Ink consumption calculation end page error\n");
-  if (result == 0) state_ = State::kPageEnded;
-  return result;
+  state_ = State::kPageEnded;  // the module leaves the page also when its calculation fails
+  return Finish(module_->EndPage(instance_), "Ink consumption calculation end page error\n");
 }
 
 Result InkModule::StartRepeatMode() {
@@ -203,10 +202,10 @@ Result InkModule::AddDotCount(std::span<const VL_DOT_COUNT> counts, int32_t imag
   TraceCall("VlAddDotCount");
   Trace(MessageText("\t num = %d\n", num));
   Trace("\t count = " + (counts.empty() ? "" : Join(counts[0].count, counts.size() * 3)) + "\n");
-  if (Result r = Finish(module_->AddDotCount(instance_, num, counts.data()),
-                        "Ink consumption calculation set count error\n"))
-    return r;
-  return EndPage();
+  const Result counted = Finish(module_->AddDotCount(instance_, num, counts.data()),
+                                "Ink consumption calculation set count error\n");
+  const Result ended = EndPage();  // else the module stays in the page and refuses every later job
+  return counted ? counted : ended;
 }
 
 Result InkModule::SetValue(uint32_t id, std::span<const int32_t> values) {
