@@ -20,6 +20,7 @@ void AppendMove(std::vector<uint8_t>& block, int32_t lines) {
 }  // namespace
 
 Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous) {
+  if (std::ranges::none_of(heads_, &Head::page_open)) next_line_ = 0;
   if (count != count_) {
     EndPages();
     Close();
@@ -30,10 +31,9 @@ Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool
   for (int32_t i = 0; i < count; ++i) {
     Head& head = heads_[static_cast<size_t>(i)];
     head.owner = this;
-    // In continuous printing the module opens no page for a job that it knows, else always.
+    // In continuous printing the module opens no page for a job that it knows.
     if (continuous && !head.page_open) CloseHead(head);
-    if (!continuous) EndPage(head);
-    head.opened_last = !(continuous && head.page_open);
+    head.opened_last = !head.page_open;
 
     NMIF_INIT_PARAM init = common;
     init.rasterOut = RasterOut;
@@ -44,7 +44,6 @@ Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool
     if (result != 0) return result;
     band_unit_ = init.bandHeight;
   }
-  if (heads_[0].opened_last) next_line_ = 0;
   return count > 1 && band_unit_ <= 0 ? Result{QXHR_ERR_INTERNAL} | kFromOutput : 0;
 }
 
@@ -76,16 +75,29 @@ Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count, int32_
   }
   if (count_ == 1) return Answer(module_->DoNozzleMap(heads_[0].handle, bands.data()));
 
+  // A head line can't be given twice: rows of another format begin below it.
+  const int32_t first_line = std::max(band.first_line, next_line_);
+  if (Result r = MoveDown(first_line)) return r;
   for (int32_t line = 0; line < band.line_count; line += band_unit_) {
     const int32_t lines = std::min(band_unit_, band.line_count - line);
     for (NMIF_DO_PARAM& unit : std::span(bands).first(static_cast<size_t>(count_))) {
       if (line > 0) unit.data += int64_t{band_unit_} * (unit.size / unit.inkNum);
       unit.htLineNum = lines;
-      unit.startLine = band.first_line + line;
+      unit.startLine = first_line + line;
     }
     if (Result r = FeedUnit(std::span(bands).first(static_cast<size_t>(count_)), threads)) return r;
   }
   return 0;
+}
+
+// Brings the paper to the band unit of `line`. What the heads hold of the units before has to go out first.
+Result NozzleHeads::MoveDown(int32_t line) {
+  const int32_t units = line / band_unit_ - next_line_ / band_unit_;
+  if (units <= 0) return 0;
+  if (Result r = Flush()) return r;
+  block_.clear();
+  AppendMove(block_, units * band_unit_);
+  return spooler_.Send(block_) ? 0 : QXHR_ERR_OUTPUT;
 }
 
 Result NozzleHeads::FeedUnit(std::span<NMIF_DO_PARAM> bands, int32_t threads) {
@@ -121,12 +133,6 @@ Result NozzleHeads::SendUnit() {
   return spooler_.Send(block_) ? 0 : QXHR_ERR_OUTPUT;
 }
 
-Result NozzleHeads::MovePaper(int32_t lines) {
-  block_.clear();
-  AppendMove(block_, lines);
-  return spooler_.Send(block_) ? 0 : QXHR_ERR_OUTPUT;
-}
-
 Result NozzleHeads::EndPages() {
   FirstFailure failure;
   for (Head& head : heads_) failure.Add(EndPage(head));
@@ -144,6 +150,7 @@ Result NozzleHeads::EndPage(Head& head) {
   return failure.result();
 }
 
+// Sends what the heads still hold; the page goes on.
 Result NozzleHeads::Flush() {
   FirstFailure failure;
   for (Head& head : heads_) {

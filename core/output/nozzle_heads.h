@@ -28,25 +28,21 @@ class NozzleHeads {
 
   ModuleLoad Load(const std::string& path) { return module_.Load(path); }
 
-  // Opens a page on `count` heads. All are told what `common` says; what differs is filled in here.
-  // `continuous`: pages that are still open go on.
+  // Opens a page on `count` heads; pages that are still open go on, and so does the count of their lines. All
+  // are told what `common` says; what differs is filled in here. `continuous`: so the module was told.
   Result StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous);
   // Ends what the last StartPage opened, as if it had not been called.
   void AbandonPage();
 
   // Head h gets the first record of entry h. A single head gets all groups: their planes lie one after the
-  // other.
+  // other. Lines that were left out are blank.
   Result Feed(const BandBufferList& band, int32_t group_count, int32_t threads);
 
   // These reach every head and answer the first failure.
   Result EndPages();
-  Result Flush();  // sends what the heads still hold; the page goes on
   Result Close();
 
   int32_t count() const { return count_; }
-  int32_t band_unit() const { return band_unit_; }  // lines between two blocks of several heads
-  int32_t next_line() const { return next_line_; }  // behind the last one that was fed
-  Result MovePaper(int32_t lines);
 
  private:
   struct Head {
@@ -57,6 +53,8 @@ class NozzleHeads {
     std::vector<uint8_t> collected;  // not sent yet
   };
 
+  Result MoveDown(int32_t line);
+  Result Flush();
   Result FeedUnit(std::span<NMIF_DO_PARAM> bands, int32_t threads);
   Result SendUnit();
   Result EndPage(Head& head);
@@ -70,8 +68,8 @@ class NozzleHeads {
   Workers workers_;
   std::array<Head, kMaxHeads> heads_;
   int32_t count_ = 0;
-  int32_t band_unit_ = 0;
-  int32_t next_line_ = 0;
+  int32_t band_unit_ = 0;       // lines between two blocks of several heads
+  int32_t next_line_ = 0;       // behind the last one that several heads were fed
   std::vector<uint8_t> block_;  // of one band unit
   bool collecting_ = false;     // while the heads run side by side
   bool refused_ = false;        // the host did not take what the module sent

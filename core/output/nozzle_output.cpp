@@ -54,7 +54,6 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   reordering_ = split_heads > 1;
   if (PrintOn() && (head_count < 1 || head_count > NozzleHeads::kMaxHeads)) return QXHR_ERR_PARAM_OUTRANGE;
 
-  reorder_.Reset();
   if (reordering_) {
     const std::optional<int32_t> bits = store_.Int(kParamHalftoneBitsPerColor);
     if (!bits) return QXHR_ERR_INTERNAL;
@@ -62,6 +61,10 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   }
   if (!store_.Int(kParamPrintResX) || !store_.Int(kParamPrintResY))
     return LogFailure(trace_, QXHR_ERR_INTERNAL, "IDS32_PRT_RES_X or IDS32_PRT_RES_Y Error!\n");
+
+  const PassReorder::Format format = RowFormat(head_count, ink_codes.size());
+  if (Result r = FinishLastPage(format)) return r;
+  row_format_ = format;
 
   // The page's commands come first, whatever the module sends for its start.
   spooler_->Hold();
@@ -74,6 +77,32 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
     spooler_->DropHeld();
   }
   return result;
+}
+
+PassReorder::Format NozzleMapOutput::RowFormat(int32_t head_count, size_t ink_count) const {
+  const IMAGE_INFO& image = page_->images[0];
+  PassReorder::Format format;
+  format.bits_per_pixel = store_.IntOr(kParamHalftoneBitsPerColor, 0);
+  format.resolution_x = store_.IntOr(kParamHalftoneResX, 0);
+  format.resolution_y = store_.IntOr(kParamHalftoneResY, 0);
+  if (image.image_res_x > 0)
+    format.width =
+        static_cast<int32_t>(int64_t{image.image_size_x} * format.resolution_x / image.image_res_x);
+  format.ink_count = static_cast<int32_t>(ink_count);
+  format.heads = head_count;
+  return format;
+}
+
+// In continuous printing the next page may begin within a head line, so the last rows wait for those that
+// share it. Whatever can't go on so is printed before the page begins.
+Result NozzleMapOutput::FinishLastPage(const PassReorder::Format& next) {
+  const bool continuous = !repeat_ && store_.IntOr(kParamBannerMode, 0) != 0;
+  if (continuous && next == row_format_) return 0;
+  if (Result r = FeedRest()) return r;
+  reorder_.Reset();
+  if (continuous) return 0;
+  const Result result = heads_->EndPages();
+  return result ? result | kFromOutput : 0;
 }
 
 Result NozzleMapOutput::StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
@@ -100,7 +129,6 @@ Result NozzleMapOutput::StartHeads(int32_t head_count, std::span<const int32_t> 
   init.log = trace_.logger();
 
   const Result result = heads_->StartPage(head_count, init, store_.IntOr(kParamBannerMode, 0) != 0);
-  page_top_ = heads_->next_line();
   if (result != 0) {
     module_text_.back() = '\0';
     trace_.SetErrorText("Nozzlemap Initialize fail\n");
@@ -135,17 +163,9 @@ Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
     for (const int32_t id : {kParamHalftoneBitsPerColor, kParamPrintResX, kParamPrintResY,
                              kParamPageWidthDots, kParamHalftoneResX, kParamHalftoneResY})
       if (!store_.Int(id)) return QXHR_ERR_INTERNAL;
-    const IMAGE_INFO& image = page_->images[0];
-    if (image.image_res_x <= 0) return QXHR_ERR_INTERNAL;
-    PassReorder::Format format;
-    format.bits_per_pixel = store_.IntOr(kParamHalftoneBitsPerColor, 0);
-    format.resolution_x = store_.IntOr(kParamHalftoneResX, 0);
-    format.resolution_y = store_.IntOr(kParamHalftoneResY, 0);
-    format.width =
-        static_cast<int32_t>(int64_t{image.image_size_x} * format.resolution_x / image.image_res_x);
-    format.ink_count = record.inkNum;
+    if (page_->images[0].image_res_x <= 0) return QXHR_ERR_INTERNAL;
+    PassReorder::Format format = row_format_;
     format.line_bytes = line_bytes;
-    format.heads = heads_->count();
     if (Result r = reorder_.SetUp(format)) return r;
   }
 
@@ -183,22 +203,7 @@ Result NozzleMapOutput::FeedBlock() {
   return Feed(band);
 }
 
-Result NozzleMapOutput::MoveDown(int32_t /*from_line*/, int32_t to_line) {
-  if (!heads_ || heads_->count() < 2 || heads_->band_unit() <= 0) return 0;
-  const int64_t resolution = store_.IntOr(kParamPrintResY, 0);
-  const int64_t image_resolution = page_->images[0].image_res_y;
-  if (resolution <= 0 || image_resolution <= 0) return QXHR_ERR_INTERNAL;
-
-  const int32_t unit = heads_->band_unit();
-  const int32_t target = page_top_ + static_cast<int32_t>(to_line * resolution / image_resolution);
-  if (reorder_.HasRows() && reorder_.last_line() / unit < target / unit)
-    if (Result r = FeedBlock()) return r;
-  // The rows that went out just now may have completed their unit, and moved the paper.
-  const int32_t units = reorder_.HasRows() ? 0 : target / unit - heads_->next_line() / unit;
-  if (units <= 0) return QXHR_ERR_INTERNAL;
-  if (Result r = heads_->Flush()) return r | kFromOutput;
-  return heads_->MovePaper(units * unit);
-}
+Result NozzleMapOutput::FeedRest() { return reorder_.HasRows() ? FeedBlock() : 0; }
 
 int32_t NozzleMapOutput::Threads() const { return store_.IntOr(kParamThreadCount, 1); }
 
@@ -206,11 +211,12 @@ int32_t NozzleMapOutput::Threads() const { return store_.IntOr(kParamThreadCount
 
 Result NozzleMapOutput::EndPage(int32_t terminate, int32_t banner_mode) {
   if (PrintOn()) {
-    if (reorder_.HasRows())
-      if (Result r = FeedBlock()) return r;
-    if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
     // In continuous printing the heads' pages go on over the host's pages, until the job ends.
-    if (repeat_ || banner_mode == 0)
+    const bool goes_on = !repeat_ && banner_mode != 0;
+    if (!goes_on)
+      if (Result r = FeedRest()) return r;
+    if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
+    if (!goes_on)
       if (Result r = heads_->EndPages()) return r | kFromOutput;
   }
   return OutputCtrl::EndPage(terminate, banner_mode);
@@ -220,8 +226,10 @@ Result NozzleMapOutput::EndJob() {
   FirstFailure failure;
   if (PrintOn() && heads_) {
     const bool continuous = store_.IntOr(kParamBannerMode, 0) != 0;
-    if (continuous && page_open_ && !ended_in_repeat_)
+    if (continuous && page_open_ && !ended_in_repeat_) {
+      failure.Add(FeedRest());
       if (Result r = heads_->EndPages()) failure.Add(r | kFromOutput);
+    }
     if (Result r = heads_->Close()) failure.Add(LogFailure(trace_, r, "Nozzlemap Terminate fail\n"));
   }
   reorder_.Reset();

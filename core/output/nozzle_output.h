@@ -25,24 +25,25 @@ class NozzleMapOutput : public OutputCtrl {
   Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes, std::span<const uint8_t> plane_indices,
                    int32_t banner_mode) override;
   Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) override;
-  // QXHR_ERR_INTERNAL when the lines do not reach the next band unit: then there is nothing to move.
-  Result MoveDown(int32_t from_line, int32_t to_line) override;
   Result EndPage(int32_t terminate, int32_t banner_mode) override;
   Result EndJob() override;
 
  private:
   void Release() override;
+  PassReorder::Format RowFormat(int32_t head_count, size_t ink_count) const;
+  Result FinishLastPage(const PassReorder::Format& next);
   Result StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
                     std::span<const uint8_t> plane_indices);
   Result Feed(const BandBufferList& band);
   Result AddToReorder(const BandBufferList& band);
   Result FeedBlock();  // what the reorder engine has, to the heads
+  Result FeedRest();   // the same, if it has anything
   int32_t Threads() const;
 
   std::unique_ptr<NozzleHeads> heads_;
   PassReorder reorder_;
   bool reordering_ = false;         // on this page
-  int32_t page_top_ = 0;            // its first line among those of the heads
+  PassReorder::Format row_format_;  // of its rows, but for the line bytes
   std::vector<int32_t> ink_codes_;  // of the page; the module keeps pointers to both
   std::vector<uint8_t> plane_indices_;
   std::array<char, 2048> module_text_{};

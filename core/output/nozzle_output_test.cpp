@@ -61,22 +61,17 @@ TEST(NozzleMapOutput, SeveralHeadsSendOneBlockPerBandUnit) {
 
 TEST(NozzleMapOutput, MovesThePaperOverGapsInWholeBandUnits) {
   struct Case {
-    int32_t from, to;
+    int32_t next_band;
     int moved;
   };
-  for (const Case& c : {Case{10, 100, 96}, Case{10, 20, 16}, Case{10, 12, 0}}) {
+  for (const Case& c : {Case{100, 96}, Case{20, 16}, Case{12, 0}}) {
     TwoHeads bench;
     bench.SendBand(0, 10, 'a');
-    const Result result = bench.output->MoveDown(c.from, c.to);
+    EXPECT_EQ(bench.SendBand(c.next_band, 1, 'b'), 0u);
     const std::string rows(40, 'a');
-    if (c.moved) {
-      EXPECT_EQ(result, 0u);
-      EXPECT_EQ(BytesOf(bench.taken),
-                (std::vector<std::string>{Data(1, 4, 0, 10, rows), Data(2, 4, 0, 10, rows), Move(c.moved)}));
-    } else {
-      EXPECT_EQ(result, static_cast<Result>(QXHR_ERR_INTERNAL));
-      EXPECT_TRUE(bench.taken.empty());
-    }
+    std::vector<std::string> expected;
+    if (c.moved) expected = {Data(1, 4, 0, 10, rows), Data(2, 4, 0, 10, rows), Move(c.moved)};
+    EXPECT_EQ(BytesOf(bench.taken), expected);
   }
 }
 
@@ -125,24 +120,28 @@ TEST(NozzleMapOutput, ContinuousPagesGoOnOverThePagesOfTheHost) {
   EXPECT_EQ(bench.nozzle_map().Functions(), (std::vector<std::string>{"NMIF_DoNozzleMap", "NMIF_Terminate"}));
 }
 
-// 600 x 600 dpi at two bits on four heads: every head gets half the pixels of half the lines, and the last
-// rows go out with the page's end.
-TEST(NozzleMapOutput, SplitsFineRowsAmongTheHeads) {
-  OutputTestBench bench;
-  for (const auto& [id, value] : {std::pair{kParamHeadCount, 4},
-                                  {kParamHalftoneBitsPerColor, 2},
-                                  {kParamHalftoneResX, 600},
-                                  {kParamHalftoneResY, 600},
-                                  {kParamPrintResX, 300},
-                                  {kParamPrintResY, 300},
-                                  {kParamThreadCount, 4}})
-    bench.store.SetNumber(id, value);
-  bench.page.images[0].image_res_x = bench.page.images[0].image_res_y = 600;
-  bench.page.images[0].image_size_x = 16;
-  bench.line_bytes = 4;
-  bench.inks = {200};
-  bench.planes = {0};
+// 600 x 600 dpi at two bits on four heads: every head gets half the pixels of half the lines.
+struct SharedRows : OutputTestBench {
+  SharedRows() {
+    for (const auto& [id, value] : {std::pair{kParamHeadCount, 4},
+                                    {kParamHalftoneBitsPerColor, 2},
+                                    {kParamHalftoneResX, 600},
+                                    {kParamHalftoneResY, 600},
+                                    {kParamPrintResX, 300},
+                                    {kParamPrintResY, 300},
+                                    {kParamThreadCount, 4}})
+      store.SetNumber(id, value);
+    page.images[0].image_res_x = page.images[0].image_res_y = 600;
+    page.images[0].image_size_x = 16;
+    line_bytes = 4;
+    inks = {200};
+    planes = {0};
+  }
+};
 
+// The last rows go out with the page's end.
+TEST(NozzleMapOutput, SplitsFineRowsAmongTheHeads) {
+  SharedRows bench;
   OutputCtrl& output = bench.Open(QXHR_SPOOL_COMMANDS);
   output.StartJob();
   EXPECT_EQ(bench.StartPage(), 0u);
@@ -166,6 +165,38 @@ TEST(NozzleMapOutput, SplitsFineRowsAmongTheHeads) {
   expected[0] += Move(16);
   expected.insert(expected.end(), {"c7", "c8"});
   EXPECT_EQ(BytesOf(bench.taken), expected);
+}
+
+// A banner's page ends within a head line, the last of its band unit. The paper moves on once that line is
+// sent, so rows that can't share it begin below.
+TEST(NozzleMapOutput, SendsNoHeadLineTwiceInABanner) {
+  struct Case {
+    const char* name;
+    int32_t next_width;
+    bool repeat;
+    int32_t first_row;   // of the next page, on the banner
+    int32_t first_line;  // that the heads get then
+  };
+  for (const Case& c : {Case{"same rows", 16, false, 31, 0}, Case{"other width", 12, false, 31, 16},
+                        Case{"a repeated page is cut paper", 16, true, 0, 0}}) {
+    SCOPED_TRACE(c.name);
+    SharedRows bench;
+    bench.store.SetNumber(kParamBannerMode, 1);
+    OutputCtrl& output = bench.Open(QXHR_SPOOL_COMMANDS);
+    output.StartJob();
+    EXPECT_EQ(bench.StartPage(1), 0u);
+    EXPECT_EQ(bench.SendBand(0, 31), 0u);
+    EXPECT_EQ(output.EndPage(1, 1), 0u);
+    if (c.repeat) output.StartRepeatMode();
+    bench.page.images[0].image_size_x = c.next_width;
+    EXPECT_EQ(bench.StartPage(1), 0u);
+    bench.nozzle_map().Clear();
+    EXPECT_EQ(bench.SendBand(c.first_row, 32), 0u);
+    const auto calls = bench.nozzle_map().Calls();
+    ASSERT_FALSE(calls.empty());
+    EXPECT_EQ(calls[0].values[0], c.first_line);
+    EXPECT_EQ(calls[0].values[1], 16);
+  }
 }
 
 TEST(NozzleMapOutput, HandsHalftonedRowsToTheHostsBandFunction) {

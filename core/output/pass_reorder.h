@@ -38,6 +38,7 @@ class PassReorder {
     int32_t ink_count = 0;
     int32_t line_bytes = 0;  // of one ink
     int32_t heads = 0;
+    bool operator==(const Format&) const = default;
   };
   // Of one band; `data` is the first ink's first line.
   struct Rows {
@@ -51,15 +52,13 @@ class PassReorder {
 
   void Reset() { split_ = nullptr, rows_ = 0; }  // drops what is buffered
   bool IsSetUp() const { return split_ != nullptr; }
-  Result SetUp(const Format& format);  // at a page's first band
+  Result SetUp(const Format& format);  // at the first band
 
   // Takes rows until the block is full. `taken`: how many; none when a gap before them fills it. Lines that
   // were left out are blank.
   Result Add(const Rows& rows, int32_t threads, int32_t* taken);
   bool IsFull() const { return IsSetUp() && rows_ == BlockRows(); }
   bool HasRows() const { return rows_ > 0; }
-  // Of the heads; only while there are rows.
-  int32_t last_line() const { return (block_top_ + rows_ - 1) / split_->ways_y; }
 
   // What the heads get; valid until the next Add. Ends the block, full or not.
   struct Block {

@@ -42,15 +42,22 @@ struct PaperBench : OutputTestBench {
     planes = {0};
   }
 
-  // Entry i of every band shows rows[i]. Head i prints kLines x i lines further down.
-  PrintedPage Print(const std::vector<Rows>& rows, const Bands& bands, int32_t heads) {
+  // Entry i of every band shows rows[i]. Head i prints kLines x i lines further down. In a banner job every
+  // few bands are a page of their own.
+  PrintedPage Print(const std::vector<Rows>& rows, const Bands& bands, int32_t heads, int32_t banner = 0) {
+    constexpr size_t kBandsOfPage = 3;
+    store.SetNumber(kParamBannerMode, banner);
     OutputCtrl& output = Open(QXHR_SPOOL_COMMANDS);
     EXPECT_EQ(open_result, 0u) << trace.logger()->last_error;
     EXPECT_EQ(output.StartJob(), 0u);
-    EXPECT_EQ(OutputTestBench::StartPage(), 0u) << trace.logger()->last_error;
-    int32_t next = 0;
-    for (const auto& [top, bottom] : bands) {
-      if (top != next) output.MoveDown(next, top);
+    EXPECT_EQ(StartPage(banner), 0u) << trace.logger()->last_error;
+    for (size_t sent = 0; sent < bands.size(); ++sent) {
+      const auto& [top, bottom] = bands[sent];
+      if (banner && sent > 0 && sent % kBandsOfPage == 0) {
+        EXPECT_EQ(output.EndPage(1, banner), 0u);
+        if (heads > 1 && sent % 2 == 0) ++page.images[0].image_size_y;  // begins a new job in the module
+        EXPECT_EQ(StartPage(banner), 0u) << trace.logger()->last_error;
+      }
       BandBufferList band;
       band.first_line = top;
       band.line_count = bottom - top;
@@ -63,13 +70,13 @@ struct PaperBench : OutputTestBench {
         record.inkNum = 1;
       }
       EXPECT_EQ(output.OutputBand(band, inks), 0u);
-      next = bottom;
     }
-    EXPECT_EQ(output.EndPage(1, 0), 0u);
+    EXPECT_EQ(output.EndPage(1, banner), 0u);
+    EXPECT_EQ(output.EndJob(), 0u);
 
     std::vector<uint8_t> commands;
     for (const Block& block : taken)
-      if (block.bytes.size() > 3)  // no printer command of the bench
+      if (block.bytes.size() > 3 || !block.bytes.starts_with('c'))  // no printer command of the bench
         commands.insert(commands.end(), block.bytes.begin(), block.bytes.end());
     PrintHead head;
     for (int i = 0; i < heads; ++i) head.head_lines.push_back(i * kLines);
@@ -109,14 +116,14 @@ Rows Sent(const Rows& rows, const Bands& bands) {
 TEST(PrintedRows, LieWhereTheyBelong) {
   std::mt19937 random(5);
   for (const int32_t heads : {1, 2, 5}) {
-    for (int cut = 0; cut < 3; ++cut) {
+    for (int cut = 0; cut < 6; ++cut) {
       SCOPED_TRACE(std::to_string(heads) + " heads, cut " + std::to_string(cut));
       std::vector<Rows> rows;
       for (int32_t head = 0; head < heads; ++head) rows.push_back(RandomRows(random));
       const Bands bands = RandomBands(random);
       PaperBench bench;
       bench.store.SetNumber(kParamStackedLayerCount, heads > 1 ? heads : 0);
-      const PrintedPage paper = bench.Print(rows, bands, heads);
+      const PrintedPage paper = bench.Print(rows, bands, heads, cut % 2);
       for (int32_t head = 0; head < heads; ++head) {
         const Rows sent = Sent(rows[static_cast<size_t>(head)], bands);
         for (int32_t line = 0; line < kLines; ++line)
@@ -132,7 +139,7 @@ TEST(PrintedRows, LieWhereTheyBelong) {
 TEST(PrintedRows, OfFineResolutionsLieWhereTheyBelong) {
   std::mt19937 random(6);
   for (const auto& [res_x, res_y] : {std::pair{300, 1200}, std::pair{600, 600}}) {
-    for (int cut = 0; cut < 3; ++cut) {
+    for (int cut = 0; cut < 6; ++cut) {
       SCOPED_TRACE(std::to_string(res_x) + " x " + std::to_string(res_y) + ", cut " + std::to_string(cut));
       const PassSplit& split = *FindPassSplit(2, res_x, res_y);
       const Rows rows = RandomRows(random);
@@ -149,7 +156,7 @@ TEST(PrintedRows, OfFineResolutionsLieWhereTheyBelong) {
       image.image_res_x = res_x;
       image.image_res_y = res_y;
       image.image_size_x = kRowBytes * 4;
-      const PrintedPage paper = bench.Print({rows}, bands, split.heads());
+      const PrintedPage paper = bench.Print({rows}, bands, split.heads(), cut % 2);
 
       const Rows sent = Sent(rows, bands);
       for (int32_t line = 0; line < kLines; ++line) {
