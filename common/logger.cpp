@@ -5,6 +5,7 @@
 #include <atomic>
 #include <ctime>
 #include <string>
+#include <string_view>
 #include <thread>
 
 #include "common/ini_file.h"
@@ -15,13 +16,15 @@ namespace {
 
 constexpr int kMostLogs = 99998;  // of one hour
 constexpr int kHighestMarker = 512;
+constexpr std::string_view kLongestName = "/HTM2_1231_23h_99998_ErrStrInfo.log";
 
 // The root without a separator at its end, or nothing when it cannot be used.
 std::string AcceptRoot(const char* root) {
   if (!root) return {};
   std::string folder = NativePath(root);
-  if (folder.size() >= sizeof(QxhrLogger::root_folder)) return {};
   while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
+  // A name that does not fit is stored empty, and the files would land in the host's current folder.
+  if (folder.size() + kLongestName.size() >= sizeof(QxhrLogger::error_log_path)) return {};
   const bool shared = folder == kDefaultLogRoot || folder == kDefaultDumpRoot;
   struct stat found = {};
   const bool usable = stat(folder.c_str(), &found) == 0 && S_ISDIR(found.st_mode);

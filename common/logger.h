@@ -15,7 +15,7 @@ inline constexpr char kDefaultLogRoot[] = "/tmp/qxhrlog";
 inline constexpr char kDefaultDumpRoot[] = "/tmp/qxhrimg";
 
 // Names the dated log files below `root`, and reads the switches that lie there. False: the root is no
-// folder, or nothing is switched on.
+// folder, or too long for the names below it, or nothing is switched on.
 bool CreateLogPrefix(QxhrLogger* log, const char* root);
 // Adds the switches of the log settings file, and `extra`, to the flags.
 void ReadLogSettings(QxhrLogger* log, uint32_t extra);

@@ -63,6 +63,16 @@ TEST_F(LoggerTest, EachInstanceNamesItsOwnFiles) {
             std::string::npos);
 }
 
+// Without their folder, logs and dumps would land wherever the host runs.
+TEST_F(LoggerTest, AFolderWithoutRoomForTheFileNamesIsRefused) {
+  for (const auto& [length, fits] : {std::pair{224u, true}, {225u, false}, {245u, false}, {259u, false}}) {
+    const std::string folder = root_ + "/" + std::string(length - root_.size() - 1, 'x');
+    fs::create_directory(folder);
+    EXPECT_EQ(CreateLogPrefix(&log_, folder.c_str()), fits) << length;
+    EXPECT_EQ(CreateDumpFolders(&log_, folder.c_str()), fits) << length;
+  }
+}
+
 TEST_F(LoggerTest, FirstMessageOfACallIsKeptAndAllAreWritten) {
   SetErrorText(&log_, "nobody logs\n");
   EXPECT_EQ(std::string(log_.last_error), "");

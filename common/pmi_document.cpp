@@ -8,10 +8,16 @@ namespace {
 
 constexpr int32_t kColorReproductions = 1570;
 
-// A single 32-bit number; `otherwise` when the definition does not tell the field.
+// Another item where a chunk belongs is damage; read as an empty chunk it would switch checks and rules off.
+const std::vector<TdffValue>& ItemsOf(const TdffValue& chunk) {
+  if (chunk.type != kTdffChunk) throw TdffException(TDFF_ERR_PARAM);
+  return chunk.items;
+}
+
+// A single 32-bit number; `otherwise` when the definition does not tell the field, or leaves it empty.
 int32_t IntField(const TdffValue& definition, int32_t tag, int32_t otherwise = 0) {
   const TdffValue* field = definition.Find(tag);
-  if (!field) return otherwise;
+  if (!field || field->count() == 0) return otherwise;
   if (field->count() > 1) throw TdffException(TDFF_ERR_INSUFFICENT_BUFFER);
   const auto number = field->Int();
   if (!number) throw TdffException(TDFF_ERR_PARAM);
@@ -40,6 +46,7 @@ TdffValue ValueField(const TdffValue& definition, int32_t tag) {
 }
 
 void ReadLimits(const TdffValue& definition, ParamLimits& limits) {
+  ItemsOf(definition);  // throws when it is no chunk
   limits.value_check = IntField(definition, kPmiFieldValueCheck);
   limits.value_ranges = RangesField(definition, kPmiFieldValueRanges);
   limits.value_list = IntsField(definition, kPmiFieldValueList);
@@ -76,8 +83,7 @@ uint32_t ReadAll(const TdffNode& root, const TdffPath& path, std::vector<Info>& 
   TdffValue definitions;
   if (const uint32_t error = root.GetValue(path, definitions)) return error;
   return TdffCatch([&] {
-    infos.resize(definitions.items.size());
-    for (size_t i = 0; i < infos.size(); ++i) Read(definitions.items[i], infos[i]);
+    for (const TdffValue& definition : ItemsOf(definitions)) Read(definition, infos.emplace_back());
   });
 }
 
@@ -112,11 +118,9 @@ void AddValue(TdffValue value, std::vector<TdffValue>& fields) {
 }
 
 // A row of a step table: {limit, value} as two numbers or as one pair.
-uint32_t ReadStep(const TdffValue* row, uint32_t& limit, int32_t& value) {
-  if (!row) return TDFF_ERR_NOTSUPPORT;
-  TdffValue stored = *row;
-  if (stored.type == kTdffPair || stored.type == kTdffUnsignedPair) stored.type = kTdffUint32;
-  const auto numbers = stored.Ints();
+uint32_t ReadStep(TdffValue row, uint32_t& limit, int32_t& value) {
+  if (row.type == kTdffPair || row.type == kTdffUnsignedPair) row.type = kTdffUint32;
+  const auto numbers = row.Ints();
   if (!numbers || numbers->size() != 2) return TDFF_ERR_PARAM;
   limit = static_cast<uint32_t>(numbers->front());
   value = numbers->back();
@@ -127,9 +131,8 @@ uint32_t ReadStep(const TdffValue* row, uint32_t& limit, int32_t& value) {
 std::vector<TdffRule::Item> RuleItems(const TdffValue& rule, int32_t tag) {
   const TdffValue* part = rule.Find(tag);
   if (!part) throw TdffException(TDFF_ERR_NOTSUPPORT);
-  if (part->type != kTdffChunk) throw TdffException(TDFF_ERR_PARAM);  // no conditions would always fire
   std::vector<TdffRule::Item> items;
-  for (const TdffValue& item : part->items) {
+  for (const TdffValue& item : ItemsOf(*part)) {
     auto values = item.Ints();
     if (!values) throw TdffException(TDFF_ERR_PARAM);
     items.push_back({item.tag, *std::move(values)});
@@ -222,15 +225,18 @@ uint32_t PmiDocument::GetIntValue(int32_t tag, int32_t& value, int32_t print_mod
 
 // Print modes
 
+// Reads the masks alone: a damaged value in one print mode must not hide the others.
 uint32_t PmiDocument::ListPrintModes() {
-  TdffValue modes;  // all in one read: looking up each mask would search the table again and again
-  if (const uint32_t error = root().GetValue({kPmiModeTables, kPmiModes}, modes)) return error;
+  const TdffPath table = {kPmiModeTables, kPmiModes};
+  uint32_t count = 0;
+  if (const uint32_t error = root().GetItemCount(table, count)) return error;
   std::vector<int32_t> visible;
-  for (const TdffValue& mode : modes.items) {
+  for (uint32_t i = 0; i < count; ++i) {
+    TdffItemInfo mode;
+    if (const uint32_t error = root().GetItemInfo(table, i, mode)) return error;
     if (mode.tag < 0) return TDFF_ERR_UNKNOWN;
-    const TdffValue* stored = mode.Find(kPmiModeMask);
-    const auto mask = stored ? stored->Int() : std::nullopt;
-    if (!mask || (*mask & selector_) != 0) visible.push_back(mode.tag);
+    int32_t mask = 0;
+    if (GetPrintModeInt(mode.tag, kPmiModeMask, mask) || (mask & selector_) != 0) visible.push_back(mode.tag);
   }
   print_modes_ = std::move(visible);
   return 0;
@@ -295,14 +301,14 @@ uint32_t PmiDocument::LookupStepTable(int32_t print_mode, int32_t key, uint32_t 
   int32_t table = 0;
   if (const uint32_t error = GetStepTableIndex(print_mode, table)) return error;
   if (table < 0) return TDFF_ERR_NOTSUPPORT;
-  TdffValue rows;
-  if (const uint32_t error = root().GetValue({kPmiModeTables, kPmiStepTables, table, key}, rows))
-    return error;
-  uint32_t error = 0;
-  for (int32_t i = 1; i <= static_cast<int32_t>(rows.count()); ++i) {
+  uint32_t rows = 0;
+  uint32_t error = root().GetItemCount({kPmiModeTables, kPmiStepTables, table, key}, rows);
+  for (uint32_t i = 1; i <= rows; ++i) {
+    TdffValue row;
     uint32_t limit = 0;
     int32_t found = 0;
-    error = ReadStep(rows.Find(i), limit, found);
+    error = root().GetValue({kPmiModeTables, kPmiStepTables, table, key, static_cast<int32_t>(i)}, row);
+    if (!error) error = ReadStep(std::move(row), limit, found);
     if (error || limit > threshold) continue;
     value = found;
     return 0;
@@ -316,10 +322,10 @@ uint32_t PmiDocument::GetRules(std::vector<std::vector<TdffRule>>& groups) const
   if (const uint32_t error = root().GetValue({kPmiRuleGroups}, stored)) return error;
   std::ranges::sort(stored.items, {}, &TdffValue::tag);
   return TdffCatch([&] {
-    for (const TdffValue& group : stored.items) {
+    for (const TdffValue& group : ItemsOf(stored)) {
       if (group.tag != static_cast<int32_t>(groups.size())) throw TdffException(TDFF_ERR_NOTSUPPORT);
       std::vector<TdffRule>& rules = groups.emplace_back();
-      for (const TdffValue& rule : group.items)
+      for (const TdffValue& rule : ItemsOf(group))
         rules.push_back({RuleItems(rule, kPmiRuleConditions), RuleItems(rule, kPmiRuleActions)});
     }
   });

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "common/instance_files.h"
 #include "qxhr/params.h"
 
@@ -37,6 +39,18 @@ TEST(PmiDocument, TheSelectorHidesPrintModes) {
   int32_t mode = 0;
   EXPECT_EQ(document.CountPrintModes(), 0);
   EXPECT_EQ(document.GetPrintModeByIndex(0, mode), TDFF_ERR_UNKNOWN);
+}
+
+TEST(PmiDocument, ADamagedValueHidesNoPrintMode) {
+  PrintModeFile file;
+  file.modes = {{.number = 7, .values = {TdffIntsOf(0x5A5A5A5A, {1})}}, {.number = 8}};
+  std::vector<uint8_t> image = file.Image();
+  const auto tag = std::search_n(image.begin(), image.end(), 4, 0x5A);
+  ASSERT_NE(tag, image.end());
+  tag[4] = 200;  // no type of value
+  PmiDocument document;
+  ASSERT_EQ(document.OpenMemory(image), 0u);
+  EXPECT_EQ(VisibleModes(document), (std::vector<int32_t>{7, 8}));
 }
 
 TEST(PmiDocument, ValuesComeFromTheModeThenItsCommonThenItsVariantGroup) {
@@ -136,6 +150,7 @@ TEST(PmiDocument, IncompleteDefinitionsAreTakenAsFarAsTheyGo) {
            Case{"array", {TdffIntsOf(kPmiFieldType, {kParamSint32Array})}, 0, true, 0},
            Case{"scalar", {TdffIntsOf(kPmiFieldType, {kParamSint32})}, 0, false, 0},
            Case{"range without its end", {TdffIntsOf(kPmiFieldValueRanges, {1, 2, 3})}, 0, false, 1},
+           Case{"type without a number", {TdffIntsOf(kPmiFieldType, {})}, 0, false, 0},
            Case{"two types", {TdffIntsOf(kPmiFieldType, {1, 2})}, TDFF_ERR_INSUFFICENT_BUFFER, false, 0},
            Case{"text for a number", {TdffTextOf(kPmiFieldType, "")}, TDFF_ERR_PARAM, false, 0},
        }) {
@@ -151,6 +166,25 @@ TEST(PmiDocument, IncompleteDefinitionsAreTakenAsFarAsTheyGo) {
     EXPECT_EQ(info.empty_allowed, c.empty_allowed);
     EXPECT_EQ(info.value_ranges.size(), c.ranges);
   }
+}
+
+// Read as an empty chunk, a damaged one would switch off what it holds.
+TEST(PmiDocument, NumbersInPlaceOfAChunkAreAnError) {
+  const auto with = [](TdffValue table, int32_t tag) {
+    return TdffImage({TdffChunkOf(tag, {std::move(table)})});
+  };
+  PmiDocument document;
+  std::vector<ParamIDInfo> infos;
+  for (const TdffValue& table :
+       {TdffIntsOf(kPmiParamDefinitions, {1}), TdffChunkOf(kPmiParamDefinitions, {TdffIntsOf(9, {1})})}) {
+    ASSERT_EQ(document.OpenMemory(with(table, kPmiDefinitions)), 0u);
+    EXPECT_EQ(document.EnumParamIDInfo(infos), TDFF_ERR_PARAM);
+  }
+  std::vector<std::vector<TdffRule>> rules;
+  ASSERT_EQ(document.OpenMemory(with(TdffIntsOf(0, {1}), kPmiRuleGroups)), 0u);
+  EXPECT_EQ(document.GetRules(rules), TDFF_ERR_PARAM);
+  ASSERT_EQ(document.OpenMemory(with(TdffIntsOf(kPmiModes, {1}), kPmiModeTables)), 0u);
+  EXPECT_EQ(document.CountPrintModes(), -1);
 }
 
 TEST(PmiDocument, ARuleWithoutReadableConditionsIsNoRule) {
