@@ -110,10 +110,13 @@ TEST(InkEstimate, HandsTheModuleEachInksOwnDots) {
   EXPECT_EQ(output.EndJob(), 0u);
   EXPECT_EQ(bench.Amounts(), (std::vector<int32_t>{100, 0, 0, 0}));
 
-  // A job without a page has nothing to estimate, and the next one starts anew.
+  // The next job starts anew, even when the host switched the estimate off before this one ended.
   EXPECT_EQ(output.StartJob(), 0u);
+  bench.store.SetNumber(kParamJobInkAmountCalcMode, 0);
   EXPECT_EQ(output.EndJob(), 0u);
+  bench.store.SetNumber(kParamJobInkAmountCalcMode, 1);
   EXPECT_EQ(output.StartJob(), 0u);
+  EXPECT_EQ(bench.ink().Functions().back(), "VlStartJob");
   EXPECT_EQ(output.Terminate(), 0u);
   EXPECT_EQ(bench.ink().Functions().back(), "VlDeleteInstance");
 }

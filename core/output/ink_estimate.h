@@ -1,5 +1,5 @@
 // How much ink a job takes: per page the counted dots become amounts, either by droplet sizes here or in the
-// ink-consumption module, and add up in parameter 1301. The output calls it only while dots are counted.
+// ink-consumption module, and add up in parameter 1301. It sees pages only while dots are counted.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +31,7 @@ class InkEstimate {
   Result Count(const BandBufferList& band) { return counter_.Count(band); }
   Result EndCounting() { return counter_.EndPage(); }
   Result AddPage(const HSCtrl& page);  // after EndCounting
-  Result ReadModuleAmounts();          // at the job's end
+  Result ReadModuleAmounts();          // at the end of every job: it ends the module's
 
   InkModule* module() { return module_.get(); }  // null: amounts are calculated here
   void CloseModule() { module_.reset(); }

@@ -221,7 +221,7 @@ Result InkModule::GetValue(uint32_t id, int32_t* values, int32_t* count) {
   TraceCall("VlGetValue");
   Trace(MessageText("\t id = %s(%u)\n", ValueName(id), id));
   const int32_t answer = module_->GetValue(instance_, id, values, count);
-  Trace(ValueLines(values, std::min(room, *count)));
+  Trace(ValueLines(values, values ? std::min(room, *count) : *count));
   return Finish(answer, MessageText("Ink consumption calculation get error (id=%u)\n", id));
 }
 

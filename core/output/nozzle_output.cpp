@@ -224,7 +224,7 @@ Result NozzleMapOutput::EndPage(int32_t terminate, int32_t banner_mode) {
 
 Result NozzleMapOutput::EndJob() {
   FirstFailure failure;
-  if (PrintOn() && heads_) {
+  if (heads_) {  // also when the host has switched to counting since the last page
     const bool continuous = store_.IntOr(kParamBannerMode, 0) != 0;
     if (continuous && page_open_ && !ended_in_repeat_) {
       failure.Add(FeedRest());

@@ -116,6 +116,7 @@ TEST(NozzleMapOutput, ContinuousPagesGoOnOverThePagesOfTheHost) {
   }
   EXPECT_EQ(bench.nozzle_map().Functions(), (std::vector<std::string>{"NMIF_Initialize", "NMIF_Initialize"}));
   bench.nozzle_map().Clear();
+  bench.store.SetNumber(kParamDotCountMode, 2);  // no more printing; the pages so far still come out
   output.EndJob();
   EXPECT_EQ(bench.nozzle_map().Functions(), (std::vector<std::string>{"NMIF_DoNozzleMap", "NMIF_Terminate"}));
 }

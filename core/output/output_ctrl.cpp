@@ -76,6 +76,8 @@ Result OutputCtrl::StartJob() {
   if (InkCalcOn() && ink_.module())
     if (Result r = ink_.module()->StartJob()) return r;
   first_page_ = banner_done_ = page_open_ = first_layer_ = true;
+  ended_in_repeat_ = false;
+  end_commands_.clear();
   return 0;
 }
 
@@ -91,7 +93,7 @@ Result OutputCtrl::BeginPrint() { return PrintOn() ? SendAt(kStageJob, {kCommand
 
 Result OutputCtrl::EndJob() {
   FirstFailure failure;
-  const Result estimate = InkCalcOn() ? ink_.ReadModuleAmounts() : 0;
+  const Result estimate = ink_.ReadModuleAmounts();
   if (PrintOn()) failure.Add(SendJobEnd());
   if (spooler_) failure.Add(spooler_->StopCallbackThread());
   failure.Add(estimate);  // must not hide that the host refused data
@@ -103,12 +105,11 @@ Result OutputCtrl::SendJobEnd() {
   const int32_t mode = ended_in_repeat_ ? kCutPaper : store_.IntOr(kParamBannerMode, kCutPaper);
   FirstFailure failure;
   failure.AddSent(spooler_->WaitDrained());
-  if (mode == kBanner) failure.Add(SendAt(kStagePage, {kCommandEndPage, kCommandEjectPage}));
-  if (IsBannerMode(mode)) {
-    failure.Add(SendAlone(kStageJob, kCommandEndJob));
-  } else {
-    failure.Add(QXHR_ERR_PARAM_OUTRANGE);
-  }
+  Result commands = 0;
+  if (!IsBannerMode(mode)) commands = QXHR_ERR_PARAM_OUTRANGE;
+  if (mode == kBanner) commands = SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage});
+  if (commands == 0) commands = SendEnd(kStageJob, {kCommandEndJob});
+  failure.Add(commands);
   return failure.result();
 }
 
@@ -154,7 +155,7 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
   page_open_ = true;
   ended_in_repeat_ = false;
   page_counted_ = false;
-  page_end_commands_.clear();
+  end_commands_.clear();
   return 0;
 }
 
@@ -213,17 +214,23 @@ Result OutputCtrl::EndPage(int32_t terminate, int32_t banner_mode) {
 }
 
 Result OutputCtrl::SendPageEnd(int32_t terminate, int32_t mode) {
-  const std::pair<bool, uint32_t> steps[] = {
-      {terminate == 0 && page_end_commands_.empty(), kCommandEarlyEnd},  // too late behind the others
-      {mode == kCutPaper, kCommandEndPage},
-      {mode == kCutPaper || mode == kColourBase, kCommandEjectPage}};
-  for (const auto& [wanted, command] : steps) {
-    if (!wanted || std::ranges::find(page_end_commands_, command) != page_end_commands_.end()) continue;
-    if (Result r = SendAt(kStagePage, {command})) return r;
-    page_end_commands_.push_back(command);
-    if (command == kCommandEarlyEnd) page_open_ = false;
+  if (terminate == 0 && end_commands_.empty()) {  // too late behind the others
+    if (Result r = SendEnd(kStagePage, {kCommandEarlyEnd})) return r;
+    page_open_ = false;
   }
+  if (mode == kCutPaper) return SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage});
+  if (mode == kColourBase) return SendEnd(kStagePage, {kCommandEjectPage});
   return IsBannerMode(mode) ? 0 : QXHR_ERR_PARAM_OUTRANGE;
+}
+
+// Leaves out what the host has taken already: a page or job whose end failed is ended once more.
+Result OutputCtrl::SendEnd(StageMark mark, std::initializer_list<uint32_t> commands) {
+  for (const uint32_t command : commands) {
+    if (std::ranges::find(end_commands_, command) != end_commands_.end()) continue;
+    if (Result r = SendAlone(mark, command)) return r;
+    end_commands_.push_back(command);
+  }
+  return 0;
 }
 
 // --- repeat mode

@@ -76,6 +76,7 @@ class OutputCtrl {
   Result SendPageStart(int32_t mode);
   Result SendPageEnd(int32_t terminate, int32_t mode);
   Result SendJobEnd();
+  Result SendEnd(StageMark mark, std::initializer_list<uint32_t> commands);
   void StartCallbackThread();
 
   std::unique_ptr<CommandResource> commands_;
@@ -83,8 +84,8 @@ class OutputCtrl {
   bool first_page_ = false;  // of the job
   bool banner_done_ = false;
   bool first_layer_ = false;
-  bool page_counted_ = false;                // by the page's end, which may be called again
-  std::vector<uint32_t> page_end_commands_;  // sent by it
+  bool page_counted_ = false;           // by the page's end, which may be called again
+  std::vector<uint32_t> end_commands_;  // that ended the page and the job so far
 };
 
 // Null for the spool types that this engine doesn't print: 5, 6 and 7.

@@ -165,26 +165,45 @@ TEST(OutputCtrl, ThePageIsTheSameThroughTheRing) {
   EXPECT_EQ(print(0), print(1));
 }
 
-TEST(OutputCtrl, AFailedPageEndGoesOnWhereItStopped) {
+// Nothing is lost, and nothing sent twice: the printer would eject another sheet.
+TEST(OutputCtrl, AFailedEndGoesOnWhereItStopped) {
   struct Case {
     const char* refused;
     int32_t terminate, terminate_again;
     std::vector<Block> sent;
   };
-  const Case cases[] = {{"c8", 1, 1, {{220, "c7"}, {220, "c8"}}},
-                        {"c8", 1, 0, {{220, "c7"}, {220, "c8"}}},
-                        {"c7", 0, 1, {{220, "c6"}, {220, "c7"}, {220, "c8"}}}};
-  for (const Case& c : cases) {
-    OutputTestBench bench;
-    OutputCtrl& output = bench.Open();
-    output.StartJob();
-    bench.StartPage();
-    bench.Taken();
-    bench.refuse = c.refused;
-    EXPECT_EQ(output.EndPage(c.terminate, 0), static_cast<Result>(QXHR_ERR_OUTPUT));
-    bench.refuse.clear();
-    EXPECT_EQ(output.EndPage(c.terminate_again, 0), 0u);
-    EXPECT_EQ(bench.Taken(), c.sent);
+  const Case page_ends[] = {{"c8", 1, 1, {{220, "c7"}, {220, "c8"}}},
+                            {"c8", 1, 0, {{220, "c7"}, {220, "c8"}}},
+                            {"c7", 0, 1, {{220, "c6"}, {220, "c7"}, {220, "c8"}}}};
+  for (const int32_t ring_megabytes : {0, 1}) {
+    for (const Case& c : page_ends) {
+      OutputTestBench bench;
+      bench.store.SetNumber(kParamSpoolBufferSize, ring_megabytes);
+      OutputCtrl& output = bench.Open();
+      output.StartJob();
+      bench.StartPage();
+      bench.Taken();
+      bench.refuse = c.refused;
+      EXPECT_EQ(output.EndPage(c.terminate, 0), static_cast<Result>(QXHR_ERR_OUTPUT));
+      bench.refuse.clear();
+      EXPECT_EQ(output.EndPage(c.terminate_again, 0), 0u);
+      EXPECT_EQ(bench.Taken(), c.sent);
+    }
+    for (const char* refused : {"c7", "c8", "c9"}) {  // a banner ends with its job
+      OutputTestBench bench;
+      bench.store.SetNumber(kParamSpoolBufferSize, ring_megabytes);
+      bench.store.SetNumber(kParamBannerMode, 1);
+      OutputCtrl& output = bench.Open();
+      output.StartJob();
+      bench.StartPage(1);
+      output.EndPage(1, 1);
+      bench.Taken();
+      bench.refuse = refused;
+      EXPECT_EQ(output.EndJob(), static_cast<Result>(QXHR_ERR_OUTPUT));
+      bench.refuse.clear();
+      EXPECT_EQ(output.EndJob(), 0u);
+      EXPECT_EQ(bench.Taken(), (std::vector<Block>{{220, "c7"}, {220, "c8"}, {100, "c9"}}));
+    }
   }
 }
 
