@@ -244,8 +244,8 @@ void NmPlan::Relocate(const Bottom& bottom, bool tail_first) {
     else
       rule.start += lead_out;
 
-    if (rule.end == 0)
-      rule.end = length - 1 - (is_lead_out ? reach.smallest_offset : 0);
+    if (rule.end == 0)  // nozzle rows further up the page reach its last line later
+      rule.end = length - 1 - (code == kNmSubRule ? 0 : reach.smallest_offset);
     else if (rule.end > 0)
       rule.end -= top;
     else if (tail_first && is_tail)

@@ -32,6 +32,7 @@ class BottomTables {
   };
 
   bool has(NmModeFlag flag) const { return mode_.flags & flag; }
+  bool has_patterns() const { return has(kNmModeSplitValues) || has(kNmModePairedValues); }
   int64_t length(NmStage stage) const { return plan_.lengths[stage]; }
   // Every look at a scan counts: a damaged resource must not plan for ever.
   void Work() {
@@ -44,6 +45,7 @@ class BottomTables {
   Match TakeFrom(int64_t position, NmRange nozzles, int until, int value, int& nozzle);
   Match Take(int64_t line, int64_t until, int value);
   std::vector<int> PatternValues(size_t rows) const;
+  std::vector<int> BodyValues(size_t rows, int64_t first_scan) const;
   std::vector<int> TailValues() const;
   std::vector<int> LeadOutValues() const;
   void AssignTail(const NmPlannedRule& tail);
@@ -77,7 +79,7 @@ void BottomTables::Assign() {
   } else if (plan_.skip_repeat) {
     FillSubRows(body, plan_.reach.smallest_offset);
     RepeatSubRows();
-    AssignLeadOut(false, -1, LeadOutValues());
+    AssignLeadOut(false, -1, BodyValues(plan_.lead_out_rows.size(), body));
   } else {
     AssignLeadOut(false, body, LeadOutValues());
   }
@@ -156,7 +158,6 @@ BottomTables::Match BottomTables::Take(int64_t line, int64_t until, int value) {
 std::vector<int> BottomTables::PatternValues(size_t rows) const {
   std::vector<int> values(rows);
   const NmPlannedRule &body = *plan_.Find(kNmBody), *other = plan_.Find(kNmBodyOfGroup1);
-  if (!has(kNmModeSplitValues) && !has(kNmModePairedValues)) return values;
   if (!other) other = &body;
   const int quarter = std::max(fold_cycle_ / 4, 1), blocks = std::max(fold_cycle_ / 2 / quarter, 1);
   int64_t scan = length(kNmStageBody) + fold_cycle_ - fold_cycle_ / 2;
@@ -180,26 +181,27 @@ std::vector<int> BottomTables::PatternValues(size_t rows) const {
   return values;
 }
 
-std::vector<int> BottomTables::TailValues() const {
-  std::vector<int> values = PatternValues(plan_.tail_rows.size());
-  if (has(kNmModeBodyValues) && !has(kNmModeSplitValues) && !has(kNmModePairedValues))
-    for (size_t i = 0; i < values.size(); ++i)
-      values[i] = plan_.Find(kNmBody)->ValueA(length(kNmStageBody) + i);
+// The body's values A as if it went on.
+std::vector<int> BottomTables::BodyValues(size_t rows, int64_t first_scan) const {
+  std::vector<int> values(rows);
+  if (has(kNmModeBodyValues))
+    for (size_t i = 0; i < rows; ++i) values[i] = plan_.Find(kNmBody)->ValueA(first_scan + i);
   return values;
+}
+
+std::vector<int> BottomTables::TailValues() const {
+  const size_t rows = plan_.tail_rows.size();
+  return has_patterns() ? PatternValues(rows) : BodyValues(rows, length(kNmStageBody));
 }
 
 std::vector<int> BottomTables::LeadOutValues() const {
   const int64_t tail = length(kNmStageTail);
-  std::vector<int> values(plan_.lead_out_rows.size());
-  if (has(kNmModeSplitValues) || has(kNmModePairedValues)) {
-    if (tail == 0) return PatternValues(values.size());
-    if (tail >= fold_cycle_ && fold_cycle_ > 0)
-      for (size_t i = 0; i < values.size(); ++i)
-        values[i] = plan_.tail_rows[(tail + i) % fold_cycle_].value_a;
-  } else if (has(kNmModeBodyValues)) {
-    for (size_t i = 0; i < values.size(); ++i)
-      values[i] = plan_.Find(kNmBody)->ValueA(tail + length(kNmStageBody) + i);
-  }
+  const size_t rows = plan_.lead_out_rows.size();
+  if (!has_patterns()) return BodyValues(rows, tail + length(kNmStageBody));
+  if (tail == 0) return PatternValues(rows);
+  std::vector<int> values(rows);
+  if (tail >= fold_cycle_ && fold_cycle_ > 0)
+    for (size_t i = 0; i < rows; ++i) values[i] = plan_.tail_rows[(tail + i) % fold_cycle_].value_a;
   return values;
 }
 
@@ -230,9 +232,10 @@ void BottomTables::AssignTail(const NmPlannedRule& tail) {
   int shared = 0;
   for (NmScan scan(tail); scan.number < int64_t(plan_.tail_rows.size()); scan.Next()) {
     NmPlan::TailRow& row = plan_.tail_rows[scan.number];
+    row.value_a = values[scan.number];
     const NmRange range = scan.nozzles();
     int nozzle = 0;
-    const Match match = TakeFrom(scan.position, range, range.end, values[scan.number], nozzle);
+    const Match match = TakeFrom(scan.position, range, range.end, row.value_a, nozzle);
     if (match.row) {
       int step = scan.step;
       if (has(kNmModeTailMasks)) {
@@ -274,10 +277,11 @@ void BottomTables::AssignLeadOut(bool after_tail, int64_t first_scan, const std:
     }
   }
   for (NmScan scan(*plan_.Find(kNmLeadOut)); scan.number < int64_t(plan_.lead_out_rows.size()); scan.Next()) {
+    NmPlan::LeadOutRow& row = plan_.lead_out_rows[scan.number];
+    row.value_a = values[scan.number];
     const NmRange range = scan.nozzles();
-    const Match match = TakeFrom(scan.position + shift, range, range.end, values[scan.number], nozzle);
-    if (match.row)
-      plan_.lead_out_rows[scan.number] = {nozzle, range.end, match.row->value_a, match.row->value_b};
+    const Match match = TakeFrom(scan.position + shift, range, range.end, row.value_a, nozzle);
+    if (match.row) row = {nozzle, range.end, match.row->value_a, match.row->value_b};
   }
 }
 

@@ -69,13 +69,19 @@ Result CNmifContext::StartPage(NMIF_INIT_PARAM& init) {
   engine_kind_ = core_.IntOr(kParamNozzleMapEngine, engine_kind_);
 
   const JobParams params = CollectJobParams(init);
-  const bool same = job_ && params == params_;
-  if (same && job_->state() == kNmPageOpen && core_.IntOr(kParamBannerMode, 0) != 0) {
+  // The open page takes any number of lines, and shorter ones. For longer ones a new job has to begin: below
+  // the paper's last move, with all lines so far as blank ones above it.
+  JobParams on_open_page = params;
+  on_open_page.length = params_.length;
+  on_open_page.h_size = std::max(params.h_size, params_.h_size);
+  if (job_ && job_->state() == kNmPageOpen && on_open_page == params_ &&
+      core_.IntOr(kParamBannerMode, 0) != 0) {
     init.bandHeight = band_height_;  // the paper goes on, and so does the page
     return WriteGeometry(init);
   }
   if (job_ && job_->state() == kNmPageOpen)
     if (const Result r = CallEndPage()) return r;
+  const bool same = job_ && params == params_;
   if (!same || job_->state() != kNmJobOpen) {
     if (job_) CallEndJob();
     const bool new_resource =
@@ -86,10 +92,9 @@ Result CNmifContext::StartPage(NMIF_INIT_PARAM& init) {
       if (const Result r = LoadResource()) return r;
     if (const Result r = StartJob()) return r;
   }
-  const int32_t heads = core_.IntOr(kParamHeadCount, 0);
-  if ((heads ? heads : core_.IntOr(kParamStackedLayerCount, 0)) >= 2) {
-    const NmWriterFlags core_moves_paper{1, 0};
-    if (const Result r = CallSetValue(kNmWriterFlags, &core_moves_paper)) return r;
+  if (params_.core_moves_paper) {
+    const NmWriterFlags no_moves{1, 0};
+    if (const Result r = CallSetValue(kNmWriterFlags, &no_moves)) return r;
   }
   if (const Result r = WriteGeometry(init)) return r;
   return StartAfterJob(init);
@@ -129,6 +134,8 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
   params.ink_num = Whole(double(init.inkNum) * core_.IntOr(kParamOutGroupCount, 1));
   params.repeat_mode = init.m_repeatModeFlg;
   params.head_no = init.headNo;
+  const int32_t heads = core_.IntOr(kParamHeadCount, 0);
+  params.core_moves_paper = (heads ? heads : core_.IntOr(kParamStackedLayerCount, 0)) >= 2;
 
   params.resource_path = core_.Text(kParamNozzleMapResource);
   if (params.resource_path.empty()) params.resource_path = core_.Text(kParamHalftoneResource);
@@ -138,6 +145,9 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
     if (core_.IntOr(kParamPaperSourceKind, 0) == 3) params.paper_source = 3;
     params.resource_id = core_.IntOr(kParamNozzleMapResourceId, kNmHeadItem);
     if (params.resource_id == 0) params.resource_id = kNmHeadItem;
+  } else {
+    params.form = uint8_t(core_.IntOr(kParamNozzleMapForm, 0));
+    params.head_offsets = core_.Ints(kParamHeadOffsets);
   }
   return params;
 }
@@ -182,13 +192,12 @@ Result CNmifContext::StartJob() {
   NM_VALUE value{};
   if (const Result r = CallStartJob(identifier, data, option, value)) return r;
   if (params_.core_job) return 0;
-  const uint8_t form = uint8_t(core_.IntOr(kParamNozzleMapForm, 0));
-  if (const Result r = CallSetValue(kNmRasterForm, &form)) return r;
+  if (const Result r = CallSetValue(kNmRasterForm, &params_.form)) return r;
   return SetHeadNumbers();
 }
 
 Result CNmifContext::SetHeadNumbers() {
-  const std::vector<int32_t> offsets = core_.Ints(kParamHeadOffsets);
+  const std::vector<int32_t>& offsets = params_.head_offsets;
   std::vector<uint8_t> heads(params_.ink_num, uint8_t(params_.head_no));
   if (offsets.empty()) return CallSetValue(kNmHeadNumber, heads.data());
   for (size_t i = 0; i < std::min(heads.size(), offsets.size()); ++i) heads[i] += uint8_t(offsets[i]);

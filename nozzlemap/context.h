@@ -47,6 +47,9 @@ class CNmifContext {
     bool core_job = false;
     std::string resource_path;
     int32_t resource_id = 0;
+    bool core_moves_paper = false;      // as soon as there are several heads
+    uint8_t form = 0;                   // of the simple transform's raster headers
+    std::vector<int32_t> head_offsets;  // one an ink
     bool operator==(const JobParams&) const = default;
   };
 

@@ -179,9 +179,11 @@ void NmCoreJob::CheckBand(const NM_RASTERDATA& band) {
     return;
   }
   const int64_t end = int64_t{band.v_position} + band.v_size - top_margin(), page = PageLines(setup_.length);
-  if (end <= page_lines_) return;
+  // More lines may follow: no scan must take the page's end into account yet.
+  const int64_t lines = end + logic_.LinesOfBottom();
+  if (lines <= page_lines_) return;
   NmCheck(page >= 1 && end <= INT32_MAX - int64_t{top_margin()}, 10117);
-  page_lines_ = std::min<int64_t>((end + page - 1) / page * page, INT32_MAX - int64_t{top_margin()});
+  page_lines_ = std::min<int64_t>((lines + page - 1) / page * page, INT32_MAX - int64_t{top_margin()});
   page_extended_ = true;
 }
 
@@ -310,7 +312,8 @@ void NmCoreJob::FinishPage() {
 void NmCoreJob::ShortenPage() {
   const int64_t minimum = PageLines(queries_.MinimumLength());
   NmCheck(minimum > 0, 10806);
-  const int64_t lines = std::max(window_lines_, minimum);
+  // The scans that are written must be those of the shorter page, too.
+  const int64_t lines = std::max(window_lines_, minimum) + logic_.LinesOfBottom();
   if (lines >= page_lines_) return;
   scans_ended_ = !logic_.ResetPageLength(lines, scan_position_);
   page_lines_ = lines;

@@ -343,6 +343,16 @@ int64_t NmLogicEngine::HeadSpan() const {
   return lowest + int64_t{first_pitch()} * (TotalNozzles() - 1) - highest + 1;
 }
 
+int64_t NmLogicEngine::LinesOfBottom() const {
+  constexpr std::pair<NmStage, int> kBottom[] = {
+      {kNmStageExit, kNmExit}, {kNmStageTail, kNmTail}, {kNmStageLeadOut, kNmLeadOut}};
+  int64_t lines = 0;
+  for (const auto& [stage, code] : kBottom)
+    if (plan_.lengths[stage] > 0)
+      lines = std::max(lines, reach_.length - plan_.Find(code)->start + 2 * HeadSpan());
+  return lines;
+}
+
 int64_t NmLogicEngine::HeadLinesLess() const {
   const bool counts = !resource_.modes.empty() && resource_.modes[0].flags & kNmModeShiftRange;
   return counts && resource_.group_switch.active() ? GroupLines(resource_.group_switch.Selected()) : 0;

@@ -53,6 +53,9 @@ class NmLogicEngine {
   int64_t HeadSpan() const;                        // raster lines
   int64_t HeadLinesLess() const;                   // lines that the head's unused groups take off its span
 
+  // At the page's end: where scans differ from those on a longer page. 0 when the body goes on to the end.
+  int64_t LinesOfBottom() const;
+
   // For questions about a page before it is printed. Each may fail for a mode that has no such scan.
   int64_t BodyExitFeed();
   int64_t BodyEndPosition();

@@ -154,22 +154,27 @@ bool NmScanMarks::IsOdd(int64_t scan) const {
 }
 
 void NmScanMarks::FinishStage(NmStage stage, int64_t scan) {
+  odd = IsOdd(scan_ - plan_->StageEnd(kNmStageEntry));  // as in the body
+  const auto differ_from = [&](int64_t other) {
+    if (other != kNotReported) odd = !IsOdd(other);
+  };
   switch (stage) {
     case kNmStageLeadIn:
+      differ_from(side2_scan);
+      return;
     case kNmStageEntry:
-      if (side2_scan != kNotReported) odd = !IsOdd(side2_scan);
-      if (stage == kNmStageEntry) side1_scan = scan - plan_->lengths[kNmStageEntry];
+      side1_scan = scan - plan_->lengths[kNmStageEntry];
+      differ_from(side2_scan);
       return;
     case kNmStageBody:
       side1_scan = scan;
       side2_scan = scan + plan_->value_period;
-      odd = IsOdd(scan);
       return;
     case kNmStageTail:
     case kNmStageLeadOut:
-      if (side1_scan == kNotReported) return;
-      odd = !IsOdd(side1_scan);
-      side1_scan += plan_->value_period;
+      differ_from(side2_scan);
+      differ_from(side1_scan);
+      if (side1_scan != kNotReported) side1_scan += plan_->value_period;
       return;
     default:
       return;

@@ -101,6 +101,11 @@ TEST(Module, PagesOnOneHandlePrintLikeTheFirst) {
     EXPECT_TRUE(prints_again());
     host.Print(wide, {0}, 100);  // a job of its own
     EXPECT_TRUE(prints_again());
+    for (const int other : {1, 0}) {  // the form of raster headers, and whether there are several heads
+      host.Set(814, other);
+      host.Set(1645, 1 + other);
+      EXPECT_EQ(prints_again(), !other);
+    }
 
     // After a refused band the page is lost, not the ones behind it.
     ASSERT_EQ(host.StartPage(40, 30, {0}), 0u);

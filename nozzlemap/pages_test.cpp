@@ -56,11 +56,14 @@ TEST(Pages, CoreJobPrintsEveryDot) {
   NmCoreModel headed = InterleavedModel(kInks, 5, 2);
   headed.compression = -2;
   headed.command_flags = 4;
+  NmCoreModel counted_back = InterleavedModel(far_apart, 16, 5);
+  counted_back.modes[0].rules[0].end = -1;  // the last line, as 0 is
   for (const Case& c : {Case{"single pass", InterleavedModel(kInks, 8, 1), 1},
                         {"interleaved", InterleavedModel(kInks, 5, 2), 1},
                         {"more passes", InterleavedModel(kInks, 16, 5, 2), 1, 2},
                         {"rows apart", InterleavedModel(apart, 5, 2), 1},
-                        {"rows far apart", InterleavedModel(far_apart, 16, 5), 33},
+                        {"rows far apart", InterleavedModel(far_apart, 16, 5), 1},
+                        {"end counted back", counted_back, 1},
                         {"compressed", compressed, 1},
                         {"headed blocks", headed, 1},
                         {"shared lines", SharedLinesModel(kInks), 26},
@@ -205,17 +208,27 @@ TEST(Pages, EveryRuleSharesItsLines) {
             {rule(0, 0, 16, all), rule(1, 20, -11, middle), rule(2, -10, 0, whole), rule(3, 20, -11, upper),
              rule(4, 20, -11, lower), rule(5, 20, 0, whole), rule(20, 0, 16, upper), rule(21, 0, 16, lower),
              rule(22, -10, 0, upper), rule(23, -10, 0, lower)}),
-       60},
+       25},
       {"entry",
        with(
            shared, 4,
            {rule(0, 0, 6, all), rule(9, 10, 16, {2, 7}), rule(11, 10, 16, upper), rule(1, 20, -11, middle),
             rule(2, -10, 0, whole), rule(3, 20, -11, upper), rule(4, 20, -11, lower), rule(5, 20, 0, whole)}),
        60},
+      {"entry and a short body",
+       with(SharedLinesModel({{0, 0x4B, 0}, {1, 0x43, 3}}), 4,
+            {rule(0, 0, 6, all), rule(9, 10, 16, {2, 7}), rule(11, 10, 16, upper), rule(1, 20, 0, middle),
+             rule(3, 20, 0, upper), rule(4, 20, 0, lower)}),
+       16},
       {"exit",
        with(shared, 4,
             {rule(0, 0, 6, all), rule(1, 10, -11, middle), rule(3, 10, -11, upper), rule(4, 10, -11, lower),
              rule(6, -10, 0, whole), rule(7, -10, 0, upper)}),
+       60},
+      {"exit that shares one nozzle",
+       with(shared, 4,
+            {rule(0, 0, 6, {0, 6}), rule(1, 10, -11, {1, 5}), rule(3, 10, -11, {0, 1}),
+             rule(4, 10, -11, {5, 6}), rule(6, -10, 0, whole), rule(7, -10, 0, {0, 1})}),
        60},
       {"tail",
        with(shared, 4,
@@ -254,6 +267,34 @@ TEST(Pages, EveryRuleSharesItsLines) {
       c.model.base_patterns = {0xF0F03CC3, 0x0F0FC003, 0xCCCCCCCC, 0x33333333, 0xFF00FF00, 0x030F3F0C};
       c.model.phase_offsets = {0, 5};
       PrintAll(c);
+    }
+  }
+}
+
+// Scans are written before the module knows where the page ends: lines that they share with the rules at its
+// end must not be lost when it ends later or earlier.
+TEST(Pages, EndWhereTheHostEndsThem) {
+  const NmCoreModel lead_out = SharedLinesModel({{0, 0x4B, 0}});
+  NmCoreModel exit = lead_out;
+  exit.modes[0].rules = {Rule(0, 0, 6, {5}, {0, 7}),          Rule(1, 10, -11, {5}, {2, 5}),
+                         Rule(3, 10, -11, {5}, {0, 2}, true), Rule(4, 10, -11, {5}, {5, 7}, true),
+                         Rule(6, -10, 0, {5}, {0, 5}),        Rule(7, -10, 0, {5}, {0, 2}, true)};
+  for (const int rule : {4, 5}) exit.modes[0].rules[rule].table_b = {2};
+  exit.modes[0].exit = {{5, 0, 0}};
+  for (const bool roll : {true, false}) {
+    for (NmCoreModel model : {lead_out, exit}) {
+      model.paper_sources = 1 | 1 << 3;
+      TestHost host({{256, model.Item()}}, true);
+      if (roll) host.Set(775, 3);
+      for (int length = 60; length < 70; ++length) {
+        SCOPED_TRACE(testing::Message() << (roll ? "roll, " : "sheet, ") << length << " lines");
+        DotPage page = DotPage::Random(5, roll ? 203 : length - 20, 1, length);
+        host.commands.clear();
+        ASSERT_EQ(host.StartPage(40, length, {0}), 0u);
+        for (int line = 0; line < page.lines; ++line) ASSERT_EQ(host.Band(page, line, 1), 0u);
+        ASSERT_EQ(host.EndPage(), 0u);
+        ExpectPrinted(page, host.commands, model.Head(), {0x4B});
+      }
     }
   }
 }

@@ -131,6 +131,7 @@ TEST(Resource, RefusesNumbersThatNothingCanBeDoneWith) {
   EXPECT_EQ(code_of([](NmCoreModel&) {}), 0);
   EXPECT_EQ(code_of([](NmCoreModel& m) { m.resolution_y = 0; }), 20809);
   EXPECT_EQ(code_of([](NmCoreModel& m) { m.fire_resolution = 0; }), 20809);
+  EXPECT_EQ(code_of([](NmCoreModel& m) { m.bits = 3; }), 20809);
   EXPECT_EQ(code_of([](NmCoreModel& m) { m.unit = 1; }), 20101);
   EXPECT_EQ(code_of([](NmCoreModel& m) { m.paper_sources = 2; }), 20102);
   EXPECT_EQ(code_of([](NmCoreModel& m) { m.group_nozzles = {}; }), 20809);

@@ -170,12 +170,13 @@ void NmPlan::SetPhasesAndLengths(const Bottom& bottom) {
   }
 }
 
+// Holds for a body of fewer scans, too: the lead-in and the lead-out count by it.
 void NmPlan::FindValuePeriod(const NmPlannedRule& rule) {
   if (rule.cycle_feed < 1) return;
   // Positions repeat against the nozzles after `pitch` cycles, values after their table's length.
   const int64_t most = int64_t{rule.cycle()} * mode->pitch * std::max<size_t>(rule.table_a.size(), 1);
   NmScan scan(rule);
-  for (scan.Next(); scan.position <= rule.end && scan.number <= std::min(most, most_scans_); scan.Next()) {
+  for (scan.Next(); scan.number <= std::min(most, most_scans_); scan.Next()) {
     if (rule.ValueA(scan.number) != rule.ValueA(0) || (scan.position - rule.start) % mode->pitch) continue;
     value_period = scan.number;
     return;
@@ -205,7 +206,6 @@ void NmPlan::Trim(const NmResource& resource) {
   } else if (lengths[kNmStageExit] > 0) {
     const NmPlannedRule *exit = Find(kNmExit), *side = Find(kNmExitSide);
     NmCheck(exit != nullptr, 30813);
-    if (reach.smallest_offset < 0) lengths[kNmStageExit] = CountScans(*exit, reach.smallest_offset);
     TrimStage(kNmStageExit, *exit, side ? *side : *exit);
   } else if (lengths[kNmStageBody] > 0) {
     const NmPlannedRule *body = Find(kNmBody), *side = Find(kNmFirstSide);
@@ -214,8 +214,9 @@ void NmPlan::Trim(const NmResource& resource) {
 }
 
 // Keeps the scans up to the last one whose first nozzle, by the exit rule or `other`, lies on the page.
-// Without an exit `other` alone decides.
+// Without an exit `other` alone decides. Nozzle rows further up the page need scans below its end.
 void NmPlan::TrimStage(NmStage stage, const NmPlannedRule& rule, const NmPlannedRule& other) {
+  if (reach.smallest_offset < 0) lengths[stage] = CountScans(rule, reach.smallest_offset);
   NmScan scan(rule, lengths[stage]);
   const auto prints = [&](const NmPlannedRule& ranges) {
     const int first = ranges.nozzles[scan.step % ranges.cycle()].first;
@@ -243,7 +244,7 @@ void NmPlan::TrimFolded(int fold_cycle) {
 
 void NmPlan::TrimLeadOut() {
   const NmPlannedRule& rule = *Find(kNmLeadOut);
-  int64_t length = rule.start + reach.reach_offset > rule.end ? 1 : 0;
+  int64_t length = 1;
   for (NmScan scan(rule); scan.number < int64_t(lead_out_rows.size()); scan.Next()) {
     const int64_t line = reach.reach_offset + scan.position;
     if (line > rule.end) break;

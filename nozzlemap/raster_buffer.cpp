@@ -49,7 +49,6 @@ NmRasterBuffer::NmRasterBuffer(const NmResource& resource, const Setup& setup)
     : setup_(setup), slices_(resource.slices), group_(resource.resolution_x / resource.fire_resolution) {
   const int bits = resource.bits;
   expander_ = ExpanderOf(group_, slices_);
-  NmCheck(bits == 1 || bits == 2, 60801);
   period_ = bits * group_ * bits;
   line_bytes_ = (period_ + int64_t{setup.input_bytes} + group_ - 2) / group_ + 2;
   const uint64_t planes = uint64_t(setup.inks) * setup.planes_per_ink;

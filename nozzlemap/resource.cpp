@@ -321,6 +321,7 @@ std::vector<ModeKey> ReadUnit(Cursor& c, NmResource& r, int32_t paper_source, So
   r.resolution_x = AtLeastOne(c.Take<int16_t>());
   r.resolution_y = AtLeastOne(c.Take<int16_t>());
   r.bits = AtLeastOne(c.Take<uint16_t>());
+  if (r.bits > 2) throw BadResource();
   r.fold_cycle = c.Take<int16_t>();
   r.slices = c.Take<uint16_t>();
   r.bottom_step_flags = c.Take<int32_t>();

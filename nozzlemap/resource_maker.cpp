@@ -297,14 +297,7 @@ PrintHead NmCoreModel::Head() const {
 NmCoreModel InterleavedModel(std::vector<NmInkModel> inks, int nozzles, int pitch, int bits) {
   NmCoreModel model = Model(std::move(inks), nozzles, pitch);
   model.bits = bits;
-  const std::array<int, 2> all = {0, nozzles};
-  model.modes[0].rules = {Rule(1, 0, 0, nozzles, all)};
-  if (model.head_span > pitch * (nozzles - 1) + 1 + nozzles) {
-    // The body ends with the page; rows further up need more scans, and the lead-out has them.
-    model.modes[0].rules = {Rule(1, 0, -2 * nozzles - 1, nozzles, all),
-                            Rule(2, -2 * nozzles, 0, nozzles, all), Rule(5, 0, 0, nozzles, all)};
-    model.modes[0].bottom = {{nozzles, 0, 0, 0, 0}};
-  }
+  model.modes[0].rules = {Rule(1, 0, 0, nozzles, {0, nozzles})};
   BeginAbovePage(model, (nozzles - 1) * (pitch - 1));  // from there on every line has its nozzle
   return model;
 }

@@ -96,8 +96,7 @@ struct NmCoreModel {
 };
 
 // `nozzles` and `pitch` without a common divisor: the feed is the nozzle count and every line gets one pass.
-// Pitch 1 is the plain single pass. With nozzle rows more than `nozzles` lines apart a page needs 2 * nozzles
-// + 1 lines.
+// Pitch 1 is the plain single pass.
 NmCoreModel InterleavedModel(std::vector<NmInkModel> inks, int nozzles, int pitch, int bits = 1);
 
 // Lines near the seams of the feeds are printed in two passes that share their dots through a word mask. For

@@ -134,8 +134,7 @@ void NmScanMarks::ForShared(const NmPlannedRule& rule, int64_t until, int64_t sc
                             Change change) {
   if (plan_->lengths[kNmStageExit] == 0 || !IsInReach(rule)) return;
   const NmGroupEntry& group = groups[rule.group()];
-  const int64_t from = head_position - span();
-  ForAlignedScans(rule, rule.start >= from ? from - 1 : from, std::min(until, head_position + span()),
+  ForAlignedScans(rule, head_position - span() - 1, std::min(until, head_position + span()),
                   [&](const NmScan& scan) {
                     if (scan.position == head_position || scan.number >= scans) return;
                     int value_a = rule.ValueA(scan.number), value_b = rule.ValueB(scan.number);
