@@ -91,8 +91,17 @@ TEST(Pages, BannersGoOnWhereTheLastPageEnded) {
     Image text = TextImage(90, 101);
     host.Must(QXHR_StartJob(host.instance));
     for (const int32_t lines : {33, 40, 101}) host.PrintPage(text, {lines});
+    Image shorter(80, 37, 3, [&](int x, int y, int) { return text.Line(y)[x * 3]; });
+    host.PrintPage(shorter);
+    host.PrintPage(text);
     host.Must(QXHR_EndJob(host.instance));
-    ExpectText(Image(90, 303, 3, [&](int x, int y, int) { return text.Line(y % 101)[x * 3]; }), host.Paper());
+    const auto line = [](int y) { return y < 303 ? y % 101 : y < 340 ? y - 303 : y - 340; };
+    ExpectText(Image(90, 441, 3,
+                     [&](int x, int y, int) {
+                       const bool is_blank = x >= 80 && y >= 303 && y < 340;
+                       return is_blank ? 255 : text.Line(line(y))[x * 3];
+                     }),
+               host.Paper());
   }
 }
 
