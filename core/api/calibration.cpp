@@ -89,7 +89,7 @@ const char* MatchFault(Bytes calibration, Bytes profile) {
   if (StartsWith(calibration, kCompressedTable)) return nullptr;  // carries no profile header
   const IccProfileView theirs(calibration.subspan(kProfileHeaderOffset, kIccHeaderSize));
   const IccProfileView ours(profile);
-  if (theirs.color_space() != ours.color_space())
+  if (!theirs.IsPrinterProfile() || theirs.color_space() != ours.color_space())
     return "CALIB:Color Space of Profile is different in Calib Resouce and Profile!\n";
   if (theirs.size() != ours.size())
     return "CALIB:File size of Profile is different in Calib Resouce and Profile!\n";

@@ -158,11 +158,10 @@ Result QxhrInstance::SetColorReproduction() {
 Result QxhrInstance::SplitDataParam() {
   const ByteReader data(store_.Reader().Bytes(kParamJobData));
   if (data.size() == 0) return 0;
-  const auto store = [&](int32_t id, std::span<const uint8_t> bytes) {
-    return store_.SetValue(id, bytes.data(), static_cast<int32_t>(bytes.size()), false);
-  };
   if (data.size() >= 2 && data.U8(0) == 0xFF && data.U8(1) == 0xD8)
-    return store_.Reader().Get(kParamJobData1).count ? 0 : store(kParamJobData1, data.Bytes(0, data.size()));
+    return store_.Reader().Get(kParamJobData1).count
+               ? 0
+               : store_.SetBytes(kParamJobData1, data.Bytes(0, data.size()));
 
   constexpr uint64_t kHead = 8, kGap = 4;  // bytes between the records
   Result r = 0;
@@ -172,7 +171,7 @@ Result QxhrInstance::SplitDataParam() {
     if (!data.Holds(at + kHead, length)) break;
     const uint8_t type = data.U8(at);
     if (type == 1 || type == 2)
-      r = store(type == 1 ? kParamJobData1 : kParamJobData2, data.Bytes(at + kHead, length));
+      r = store_.SetBytes(type == 1 ? kParamJobData1 : kParamJobData2, data.Bytes(at + kHead, length));
     at += kHead + length + kGap;
   }
   return r;
@@ -187,5 +186,5 @@ Result QxhrInstance::JoinDataParams() {
   for (int shift = 0; shift < 32; shift += 8) joined.push_back(static_cast<uint8_t>(first.size() >> shift));
   joined.insert(joined.end(), first.begin(), first.end());
   joined.insert(joined.end(), second.begin(), second.end());
-  return store_.SetValue(kParamJobData2, joined.data(), static_cast<int32_t>(joined.size()), false);
+  return store_.SetBytes(kParamJobData2, joined);
 }

@@ -59,7 +59,9 @@ Result QxhrInstance::PrvSetValue(int32_t id, const void* values, int32_t count) 
 Result QxhrInstance::HostWrite(int32_t id, const void* values, int32_t count, bool is_public) {
   if (BelongsToModule(id) && values && count > 0) return QXHR_ERR_PARAM_OUTRANGE;
   if (Result r = store_.SetValue(id, values, count, is_public)) return Fail(r, store_.message());
-  if (id == kParamReinitialise) WriteOwnParams();
+  int32_t rebuilt = 0;  // by any value but 0
+  if (id == kParamReinitialise) std::memcpy(&rebuilt, values, sizeof(rebuilt));
+  if (rebuilt) WriteOwnParams();
   return 0;
 }
 

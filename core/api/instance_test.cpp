@@ -53,6 +53,7 @@ TEST(Creation, ListsTheModesOfItsSpoolType) {
   PrintModeFile file = TestModes();
   file.modes[0].values[0] = TdffIntsOf(kParamModeSpoolTypes, {2, 3});
   file.modes.push_back({.number = 3, .values = file.modes[1].values});
+  file.info_ids = {kParamPageResX, kParamModeSpoolTypes};
   TestInstance instance(file, {{"DefSpoolType", "0"}});
   ASSERT_EQ(instance.created(), 0u);
   EXPECT_EQ(Get(instance, kParamPrintModeCount), 2);
@@ -61,6 +62,25 @@ TEST(Creation, ListsTheModesOfItsSpoolType) {
   std::vector<int32_t> modes(static_cast<size_t>(count));
   EXPECT_EQ(QXHR_EnumPmIndex(instance, modes.data(), &count), 0u);
   EXPECT_EQ(modes, (std::vector<int32_t>{2, 3}));
+  EXPECT_EQ(QXHR_EnumPmInfoID(instance, modes.data(), &count), 0u);
+  EXPECT_EQ(modes, (std::vector<int32_t>{200, 0})) << "only print modes know the second one";
+}
+
+TEST(Reinitialising, KeepsTheInstancesSpoolType) {
+  PrintModeFile file = TestModes();
+  for (PrintModeFile::Mode& mode : file.modes)
+    mode.values[0] = TdffIntsOf(kParamModeSpoolTypes, {QXHR_SPOOL_HALFTONE});  // the file's default is 0
+  file.modes[0].values[2] = TdffIntsOf(kParamPageResX, {1440});
+  TestInstance instance(file, {}, QXHR_SPOOL_HALFTONE);
+  ASSERT_EQ(instance.created(), 0u);
+  int32_t value = 7;
+  EXPECT_EQ(QXHR_PrvSetValue(instance, kParamCoreVersionNumber, &value, 1), 0u);
+  EXPECT_EQ(QXHR_PrvSetValue(instance, kParamReinitialise, &(value = 0), 1), 0u);
+  EXPECT_EQ(Get(instance, kParamCoreVersionNumber), 7) << "0 changes nothing";
+  EXPECT_EQ(QXHR_PrvSetValue(instance, kParamReinitialise, &(value = 1), 1), 0u);
+  EXPECT_EQ(Get(instance, kParamCoreVersionNumber), 300);
+  EXPECT_EQ(Get(instance, kParamPrintModeCount), 2);
+  EXPECT_EQ(Get(instance, kParamPageResX), 1440) << "the print mode is in force";
 }
 
 TEST(Exports, RefuseNullHandles) {

@@ -92,7 +92,7 @@ Result CPRTInfoSet::DefineParam(const ParamIDInfo& info) {
 Result CPRTInfoSet::StoreSettings(const std::vector<IntSetting>& values) {
   for (const auto& [id, path] : paths_) {
     if (path.empty()) continue;
-    if (Result r = table_->SetValue(id, path.c_str(), static_cast<int32_t>(path.size()) + 1, false)) {
+    if (Result r = StoreFromFile(id, TdffTextOf(id, path), false)) {
       message_ = MessageText("Initialize Parameter Error! : SetValue(id=%Xh, path=%s) failed. id \n",
                              static_cast<unsigned>(id), path.c_str());
       return r;
@@ -209,8 +209,15 @@ Result CPRTInfoSet::SetNumbers(int32_t id, std::span<const int64_t> numbers) {
   return SetValue(id, elements.data(), static_cast<int32_t>(numbers.size()), false);
 }
 
+Result CPRTInfoSet::SetBytes(int32_t id, std::span<const uint8_t> bytes) {
+  if (!table_) return QXHR_ERR_INTERNAL;
+  std::vector<uint8_t> elements;
+  if (Result r = table_->ToElements(id, TdffBytesOf(id, {bytes.begin(), bytes.end()}), elements)) return r;
+  return SetValue(id, elements.data(), static_cast<int32_t>(elements.size()), false);
+}
+
 Result CPRTInfoSet::SetText(int32_t id, const std::string& text) {
-  return SetValue(id, text.c_str(), static_cast<int32_t>(text.size()) + 1, false);
+  return SetBytes(id, {reinterpret_cast<const uint8_t*>(text.c_str()), text.size() + 1});
 }
 
 Result CPRTInfoSet::EnumPmIndex(int32_t* modes, int32_t* count) {
@@ -237,11 +244,14 @@ Result CPRTInfoSet::EnumPmIndex(int32_t* modes, int32_t* count) {
   return room < *count ? QXHR_ERR_BUFFER_SHORT : 0;
 }
 
-bool CPRTInfoSet::IsByteParam(int32_t public_id) const {
-  int32_t id;
-  if (ConvertParamID(public_id, &id)) return false;
+bool CPRTInfoSet::HoldsBytes(int32_t id) const {
   const ParamEntry* entry = table_->GetItem(id);
   return entry && (entry->type == kParamUint08Array || entry->type == kParamString);
+}
+
+bool CPRTInfoSet::IsByteParam(int32_t public_id) const {
+  int32_t id;
+  return ConvertParamID(public_id, &id) == 0 && HoldsBytes(id);
 }
 
 Result CPRTInfoSet::CheckCustomValues(const QXHR_CUSTOM_PARAM& custom) const {

@@ -54,6 +54,8 @@ class CPRTInfoSet {
   // No numbers empty an array. QXHR_ERR_FILE_DATA when a number does not fit.
   Result SetNumbers(int32_t id, std::span<const int64_t> numbers);
   Result SetNumber(int32_t id, int64_t number) { return SetNumbers(id, {&number, 1}); }
+  // QXHR_ERR_FILE_DATA when the print-mode file gave the parameter wider elements.
+  Result SetBytes(int32_t id, std::span<const uint8_t> bytes);
   Result SetText(int32_t id, const std::string& text);  // with its NUL
 
   Result ConvertParamID(int32_t public_id, int32_t* id) const;
@@ -82,6 +84,7 @@ class CPRTInfoSet {
   Result StoreSettings(const std::vector<IntSetting>& values);
   Result StoreNumbers(int32_t id, std::span<const int64_t> numbers);  // past the special behaviour
   Result StoreNumber(int32_t id, int64_t number) { return StoreNumbers(id, {&number, 1}); }
+  bool HoldsBytes(int32_t id) const;  // or a text
   bool IsByteParam(int32_t public_id) const;
   // From the print-mode file, as value or as default.
   Result StoreFromFile(int32_t id, const TdffValue& value, bool as_default);

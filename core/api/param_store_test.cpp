@@ -148,6 +148,7 @@ TEST(ParamStore, TakesOverASecondPrintModeFile) {
   second.code = 2;
   folder.Write("qxmc_pmi.tdf", second.Image());
   EXPECT_EQ(MainCode(set_folder(folder.path())), Result{QXHR_ERR_FILE_DATA}) << "belongs to another printer";
+  EXPECT_EQ(Set(store, kParamPrintModeIndex, {100000001}), 0u) << "the file before it is still there";
 }
 
 TEST(ParamStore, AppliesTheFirstRuleThatMatches) {
@@ -216,6 +217,24 @@ TEST(ParamStore, CutsTextsAndUnwrapsBytes) {
   const uint8_t wrapped[] = {0x20, 7, 0x20, 5, 1, 9, 9};
   EXPECT_EQ(store.SetValue(kParamPrinterIdBlock, wrapped, 7, true), 0u);
   EXPECT_EQ(store.Ints(kParamPrinterIdBlock), (Ints{0x20, 5, 1, 9, 9}));
+}
+
+// Nothing is read beyond a text when the file declares its parameter as numbers.
+TEST(ParamStore, PutsNoBytesIntoWiderElements) {
+  PrintModeFile file = TestModes();
+  ParamIDInfo text = IntsParam(kParamJobTextFirst, {});
+  text.count_ranges = {{0, 2}};
+  file.Define(text);
+  for (const int32_t id : {kParamJobName, kParamSwitchPositions}) file.Define(IntsParam(id, {}));
+  Store store(file);
+  ASSERT_EQ(store.created, 0u);
+  EXPECT_EQ(store.SetText(kParamJobName, "name"), Result{QXHR_ERR_FILE_DATA});
+  EXPECT_EQ(Set(store, kParamSwitchPositions, {1, 2}), kRange);
+  EXPECT_EQ(Set(store, kParamJobTextFirst, {1, 2, 3}), 0u);
+  EXPECT_EQ(store.Ints(kParamJobTextFirst), (Ints{1, 2, 3}));
+
+  file.Define(IntsParam(kParamSettingsFolder, {}));
+  EXPECT_EQ(TestInstance(file).created(), Result{QXHR_ERR_FILE_DATA});
 }
 
 TEST(ParamStore, KeepsInkAmountsInStep) {
@@ -306,6 +325,11 @@ TEST_F(Calibration, MatchesTheProfileItWasMadeFor) {
     EXPECT_EQ(store_.Int(kParamCalibrationMatches), 0);
     EXPECT_NE(store_.message().find(difference.what), std::string::npos) << store_.message();
   }
+  calibration_[292 + 12] = 'm';  // made for a display
+  EXPECT_EQ(Write(kParamMediaProfile, profile_), 0u);
+  EXPECT_EQ(Write(kParamCalibration, calibration_), 0u);
+  EXPECT_EQ(store_.Int(kParamCalibrationMatches), 0);
+
   std::vector<uint8_t> wild = profile_;  // a tag outside the profile, and a count of tags that it can't hold
   Put(wild, 128, {255, 255, 255, 255});
   Put(wild, 136, {255, 255, 255, 250});

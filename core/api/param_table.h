@@ -32,9 +32,9 @@ enum ParamCheck : int32_t { kCheckNone = 0, kCheckRanges = 1, kCheckList = 2, kC
 
 struct ParamEntry {
   int32_t type = 0;
-  int32_t access = 0;  // for the host: 0 read and write, 1 read, 2 write, else neither
-  int32_t id = 0;      // 0: not defined
-  int32_t public_id = -1;
+  int32_t access = 0;     // for the host: 0 read and write, 1 read, 2 write, else neither
+  int32_t id = 0;         // 0: not defined
+  int32_t public_id = 0;  // -1: hosts cannot reach it
   std::string name;
   ParamLimits limits;
 

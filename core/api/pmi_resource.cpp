@@ -75,15 +75,13 @@ Result PmiResource::Load(const std::string* main_path, const std::string* extens
   if (main_path)
     if (uint32_t error = main_.OpenMemory(std::move(main))) return TdffErrorToResult(error);
   if (!extension_path) return 0;
-  uint32_t error = extension_.OpenMemory(std::move(extension));
-  if (!error) {
-    int32_t main_code = 0, extension_code = 0;
-    if (main_.GetDocumentCode(main_code) || extension_.GetDocumentCode(extension_code))
-      error = TDFF_ERR_FILE_READ;
-    else if (main_code != extension_code)
-      error = TDFF_ERR_FILE;
-  }
-  if (error) extension_.Clear();
+  PmiDocument checked;  // the open one stays in use when this one is refused
+  uint32_t error = checked.OpenMemory(extension);
+  int32_t main_code = 0, extension_code = 0;
+  if (!error && (main_.GetDocumentCode(main_code) || checked.GetDocumentCode(extension_code)))
+    error = TDFF_ERR_FILE_READ;
+  if (!error && main_code != extension_code) error = TDFF_ERR_FILE;
+  if (!error) error = extension_.OpenMemory(std::move(extension));
   return TdffErrorToResult(error);
 }
 

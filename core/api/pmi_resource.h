@@ -38,7 +38,7 @@ constexpr int32_t kLastMainPrintMode = 99999999;
 class PmiResource {
  public:
   // Reads, checks and opens the files; a null path leaves that document as it is. An extension needs the main
-  // document to be open, and to carry its code; one that fails is left closed.
+  // document to be open, and to carry its code; one that fails changes nothing.
   Result Load(const std::string* main_path, const std::string* extension_path);
   void CloseExtension() { extension_.Clear(); }
 

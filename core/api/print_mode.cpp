@@ -32,10 +32,9 @@ std::string NameOf(const ParamTable& table, int32_t id) {
 Result CPRTInfoSet::SelectPrintMode(int32_t mode) {
   if (mode < 0) return QXHR_ERR_PARAM_OUTRANGE;
   if (!pmi_ || !table_) return QXHR_ERR_INTERNAL;
-  const Result r = ApplyPrintMode(mode);
-  if (!r) return 0;
   const auto previous = Int(kParamPrintModeIndex);
-  if (previous && *previous != mode) {
+  const Result r = ApplyPrintMode(mode);
+  if (r && previous && *previous != mode) {
     const std::string reason = message_;
     ApplyPrintMode(*previous);
     message_ = reason;

@@ -43,7 +43,10 @@ Result CPRTInfoSet::SetReinitialise(int32_t, const void* values, int32_t count, 
   if (count != 1) return QXHR_ERR_PARAM_OUTRANGE;
   int32_t on;
   std::memcpy(&on, values, sizeof(on));
-  return on ? Initialize(nullptr, {}) : 0;
+  if (!on) return 0;
+  std::vector<IntSetting> kept;  // the instance's spool type decides which print modes there are
+  if (const auto spool_type = Int(kParamSpoolType)) kept.emplace_back(kParamSpoolType, *spool_type);
+  return Initialize(nullptr, kept);
 }
 
 Result CPRTInfoSet::SetPrintMode(int32_t id, const void* values, int32_t count, bool is_public) {
@@ -74,7 +77,8 @@ Result CPRTInfoSet::SetStringClamped(int32_t id, const void* values, int32_t cou
   int32_t longest = 0;
   if (const ParamEntry* entry = table_->GetItem(id))
     for (const IntRange& range : entry->limits.count_ranges) longest = std::max(longest, range.high);
-  if (!values || longest < 1 || longest >= count) return table_->SetValue(id, values, count, is_public);
+  if (!values || longest < 1 || longest >= count || !HoldsBytes(id))
+    return table_->SetValue(id, values, count, is_public);
   std::string cut(static_cast<const char*>(values), static_cast<size_t>(longest));
   cut.back() = '\0';
   return table_->SetValue(id, cut.data(), longest, is_public);
@@ -113,7 +117,8 @@ Result CPRTInfoSet::SetCalibrationData(int32_t id, const void* values, int32_t c
 
 // The host counts in 4-byte units, the parameter holds bytes.
 Result CPRTInfoSet::SetSwitchPositions(int32_t id, const void* values, int32_t count, bool is_public) {
-  if (count > std::numeric_limits<int32_t>::max() / 4 || count < 0) return QXHR_ERR_PARAM_OUTRANGE;
+  if (count > std::numeric_limits<int32_t>::max() / 4 || count < 0 || !HoldsBytes(id))
+    return QXHR_ERR_PARAM_OUTRANGE;
   return table_->SetValue(id, values, count * 4, is_public);
 }
 

@@ -159,7 +159,8 @@ Result DotCounter::EndPage() {
 }
 
 Result DotCounter::Store(int32_t id, const std::vector<uint64_t>& counts) {
-  return store_.SetValue(id, counts.data(), static_cast<int32_t>(counts.size() * sizeof(uint64_t)), false);
+  return store_.SetBytes(id,
+                         {reinterpret_cast<const uint8_t*>(counts.data()), counts.size() * sizeof(uint64_t)});
 }
 
 }  // namespace qxhr
