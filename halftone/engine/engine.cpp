@@ -167,7 +167,6 @@ int32_t OZR_CPR_StartJob(OZR_CPR_INSTANCE* instance, OZR_CPR_JOB_SETTING* settin
       return 60009;
   }
   instance->process = process;
-  instance->resource_set = set;
   job.printer_id.clear();
   job.calib_table.clear();
   return 0;
@@ -199,7 +198,7 @@ int32_t OZR_CPR_ConvertColor(OZR_CPR_INSTANCE* instance, uint8_t* const* output,
 int32_t OZR_CPR_GetDoubleGamma(OZR_CPR_INSTANCE* instance, DoubleGammaValues& values) {
   if (!instance) return 92501;
   if (!instance->process) return 92502;
-  return OZR_DoGetDoubleGamma(*instance->resource_set, values);
+  return OZR_DoGetDoubleGamma(*instance->process, values);
 }
 
 int32_t OZR_CPR_ConvertSample(OZR_CPR_INSTANCE* instance, const uint8_t* sample, uint8_t* inks) {

@@ -115,16 +115,17 @@ int32_t OZR_CPR_Halftone(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int
 int32_t OZR_CPR_ConvertColor(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int32_t* start,
                              int32_t* size, const ConvertCall& lines);
 
-// Double gamma of the colour table and, per ink, of the dot models.
+// Double gamma of the colour table and, in output order, of the dot models. A second layer has its ink's.
 struct DoubleGammaValues {
   int32_t lut_0 = -1;
   int32_t lut_255 = -1;
-  std::vector<int32_t> sml_0, sml_255;  // by ink index
+  std::vector<int32_t> sml_0, sml_255;
   std::vector<int32_t> dec_0, dec_255;
 };
 int32_t OZR_CPR_GetDoubleGamma(OZR_CPR_INSTANCE* instance, DoubleGammaValues& values);
 
-// One 8-bit sample (3 or 4 bytes) through the colour table: a byte per ink of the output order.
+// One 8-bit sample (3 or 4 bytes) through the colour table: a byte per ink of the output order. A second
+// layer has its ink's.
 int32_t OZR_CPR_ConvertSample(OZR_CPR_INSTANCE* instance, const uint8_t* sample, uint8_t* inks);
 
 // The started job's ink codes in output order, bytes of one halftoned row, and of one row of ink amounts;

@@ -10,8 +10,7 @@ struct OZR_CPR_INSTANCE {
   OzrPool* pool;
   OZR_CPR_HOST_FUNC host;
   EngineJob job = {};
-  OzrProcess* process = nullptr;  // both null until the job has started
-  OzrResourceSet* resource_set = nullptr;
+  OzrProcess* process = nullptr;  // null until the job has started
 };
 
 }  // namespace qxhr

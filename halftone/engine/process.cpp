@@ -218,7 +218,8 @@ int32_t OZR_DoConvertColor(OzrProcess& process, uint8_t* const* output, int32_t*
   return 0;
 }
 
-int32_t OZR_DoGetDoubleGamma(const OzrResourceSet& set, DoubleGammaValues& values) {
+int32_t OZR_DoGetDoubleGamma(const OzrProcess& process, DoubleGammaValues& values) {
+  const OzrResourceSet& set = *process.tables;
   DoubleGamma table;  // -1, -1 for device inks: they have no colour table
   if (set.colors) table = set.colors->double_gamma;
   if (set.grey) table = {100, 100};
@@ -227,7 +228,8 @@ int32_t OZR_DoGetDoubleGamma(const OzrResourceSet& set, DoubleGammaValues& value
   values.lut_0 = table.at_0;
   values.lut_255 = table.at_255;
   bool agree = true;
-  for (const DotLevelRecord& ink : set.levels.inks) {
+  for (const int32_t code : process.job.ink_set.halftone_order) {
+    const DotLevelRecord& ink = set.levels.inks[process.job.ink_set.InkIndex(code)];
     values.sml_0.push_back(ink.sml.at_0);
     values.sml_255.push_back(ink.sml.at_255);
     values.dec_0.push_back(ink.dec.at_0);
@@ -249,9 +251,9 @@ int32_t OZR_DoConvertSample(const OzrProcess& process, const uint8_t* sample, ui
   ConvertSample8({sample, channels}, table.lut.node_table, table.positions,
                  {table.lut.gradation, table.lut.inverse_gradation},
                  std::span(by_plane).first(ink_set.plane_list.size()));
-  for (size_t i = 0; i < ink_set.output_order.size(); ++i) {
-    const int32_t plane = i < ink_set.ink_list.size() ? ink_set.PlaneIndex(ink_set.ink_list[i]) : -1;
-    inks[i] = plane >= 0 ? by_plane[static_cast<size_t>(plane)] : 0;
+  for (const int32_t code : ink_set.halftone_order) {
+    const int32_t plane = ink_set.PlaneIndex(code);
+    *inks++ = plane >= 0 ? by_plane[static_cast<size_t>(plane)] : 0;
   }
   return 0;
 }

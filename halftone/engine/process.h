@@ -34,7 +34,7 @@ int32_t OZR_DoHalftone(OzrProcess& process, uint8_t* const* output, int32_t* gen
                        const ConvertCall& lines);
 int32_t OZR_DoConvertColor(OzrProcess& process, uint8_t* const* output, int32_t* start, int32_t* size,
                            const ConvertCall& lines);
-int32_t OZR_DoGetDoubleGamma(const OzrResourceSet& set, DoubleGammaValues& values);
+int32_t OZR_DoGetDoubleGamma(const OzrProcess& process, DoubleGammaValues& values);
 int32_t OZR_DoConvertSample(const OzrProcess& process, const uint8_t* sample, uint8_t* inks);
 
 int32_t OutputRowBytes(const OzrProcess& process);  // one halftoned row of one ink

@@ -116,6 +116,29 @@ TEST_F(BandTest, InkAmountsAndSamplesComeOutAsTheTableHoldsThem) {
   EXPECT_NE(OZR_CPR_Halftone(instance_, output, nullptr, outside), 0);
 }
 
+// Inks 1 and 2 print in two layers, which leave the engine as codes of their own behind the others.
+TEST_F(BandTest, ASecondLayerHasTheValuesOfItsInk) {
+  halftone_.output_type = 11;
+  halftone_.bit_per_color = 0x22;
+  resources_ = MakeHalftoneSet({.bits = {0x22}});
+  DotModelSpec layered = OneDotSize(), plain = ThreeDotSizes();
+  layered.ink_codes = {1, 2};
+  layered.weights = {1, 2, 3, 4, 5};
+  layered.amounts.resize(5);
+  plain.ink_codes = {3, 0};
+  resources_[kThreeDotSizes] = MakeDotModels({layered, plain});
+  Create();
+  ASSERT_EQ(Start(), 0);
+
+  const uint8_t colour[] = {0, 102, 255};
+  std::array<uint8_t, 6> inks;
+  ASSERT_EQ(OZR_CPR_ConvertSample(instance_, colour, inks.data()), 0);
+  EXPECT_EQ(inks, (std::array<uint8_t, 6>{255, 153, 0, 0, 255, 153}));
+  DoubleGammaValues gamma;
+  ASSERT_EQ(OZR_CPR_GetDoubleGamma(instance_, gamma), 0);
+  EXPECT_EQ(gamma.sml_0, std::vector<int32_t>(6, 100));
+}
+
 TEST_F(BandTest, BlackBesideWhiteAtHalfWidthPrintsOneMiddleBlackDot) {
   halftone_.h_expansion = kHalfExpansion;
   halftone_.bit_per_color = 2;

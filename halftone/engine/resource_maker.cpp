@@ -140,29 +140,46 @@ ResourceBytes MakeColorTable(const ColorTableSpec& table) {
   return container.Serialize();
 }
 
-ResourceBytes MakeDotModels(const DotModelSpec& models) {
-  const auto inks = static_cast<uint32_t>(models.ink_codes.size()),
-             sizes = static_cast<uint32_t>(models.weights.size());
+ResourceBytes MakeDotModels(const std::vector<DotModelSpec>& groups) {
   const uint32_t body = 18;
-  const uint32_t selector = body + 1 + (3 + 5 * inks) + 3 * (3 + 4);
-  const uint32_t size_list = selector + 2, pair = size_list + 4 + 6 * sizes, amounts = pair + 5;
+  size_t inks = 0;
+  for (const DotModelSpec& group : groups) inks += group.ink_codes.size();
+  struct Place {
+    uint32_t selector, size_list, pair, amounts;
+  };
+  std::vector<Place> places;
+  auto next = static_cast<uint32_t>(body + 1 + (3 + 5 * inks) + 3 * (3 + 4 * groups.size()));
+  for (const DotModelSpec& group : groups) {
+    const auto sizes = static_cast<uint32_t>(group.weights.size());
+    const uint32_t size_list = next + 2, pair = size_list + 4 + 6 * sizes, amounts = pair + 5;
+    places.push_back({next, size_list, pair, amounts});
+    next = amounts + 6 + 512 * sizes;
+  }
 
   ResourceWriter writer = Head(0xDCF769FB, 5, body);
   writer.U16(256);
-  writer.U8(4).U8(0).U8(inks).U8(5);
-  for (uint8_t code : models.ink_codes) writer.U8(code).U32(selector);
-  writer.U8(3).U8(1).U8(4).U32(amounts);
-  writer.U8(1).U8(1).U8(4).U32(size_list);
-  writer.U8(2).U8(1).U8(4).U32(pair);
-  writer.U8(0).U8(255);
-  writer.U8(2).U16(4080).U8(sizes);
-  for (int16_t weight : models.weights) writer.U16(static_cast<uint16_t>(weight * 10)).Zeros(4);
-  writer.U8(0).U16(100).U16(100);
-  writer.Zeros(3).U8(sizes).Zeros(2);
-  for (const auto& size : models.amounts)
-    for (uint16_t amount : size) writer.U16(amount);
+  writer.U8(4).U8(0).U8(static_cast<uint32_t>(inks)).U8(5);
+  for (size_t g = 0; g < groups.size(); ++g)
+    for (uint8_t code : groups[g].ink_codes) writer.U8(code).U32(places[g].selector);
+  for (const auto& [section, offset] :
+       {std::pair(3, &Place::amounts), std::pair(1, &Place::size_list), std::pair(2, &Place::pair)}) {
+    writer.U8(static_cast<uint32_t>(section)).U8(static_cast<uint32_t>(groups.size())).U8(4);
+    for (const Place& place : places) writer.U32(place.*offset);
+  }
+  for (uint32_t g = 0; g < groups.size(); ++g) {
+    const auto sizes = static_cast<uint32_t>(groups[g].weights.size());
+    writer.U8(g).U8(255);
+    writer.U8(2).U16(4080).U8(sizes);
+    for (int16_t weight : groups[g].weights) writer.U16(static_cast<uint16_t>(weight * 10)).Zeros(4);
+    writer.U8(0).U16(100).U16(100);
+    writer.Zeros(2).U8(g).U8(sizes).U8(g).Zeros(1);
+    for (const auto& size : groups[g].amounts)
+      for (uint16_t amount : size) writer.U16(amount);
+  }
   return writer.Take();
 }
+
+ResourceBytes MakeDotModels(const DotModelSpec& models) { return MakeDotModels(std::vector{models}); }
 
 DotModelSpec OneDotSize() {
   DotModelSpec models{.weights = {1}, .amounts = {{}}};

@@ -115,7 +115,8 @@ struct DotModelSpec {
   std::vector<std::array<uint16_t, 256>> amounts;
 };
 ResourceBytes MakeDotModels(const DotModelSpec& models);
-DotModelSpec OneDotSize();  // 16 x level
+ResourceBytes MakeDotModels(const std::vector<DotModelSpec>& groups);  // inks with other sizes side by side
+DotModelSpec OneDotSize();                                             // 16 x level
 DotModelSpec
 ThreeDotSizes();  // small dots give way to middle ones from level 85 on, these to large ones from 170
 

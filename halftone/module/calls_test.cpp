@@ -210,10 +210,14 @@ TEST(HalftoneCalls, BandsOutsideAPageAreRefused) {
   host.OpenPage(16);
   EXPECT_EQ(HTIF_DoHalftone(host.handle, &band, &no_rows), QXHR_ERR_PARAM);
   EXPECT_EQ(HTIF_DoHalftone(host.handle, &band, nullptr), QXHR_ERR_PARAM);
+  host.image.image_size_x = 8;
+  ASSERT_EQ(host.Initialize(), 0u);
+  EXPECT_EQ(host.Halftone(band), -1);  // the open page was the last job's
 
   int32_t position = 0;
   EXPECT_EQ(HTIF_SetVPosition(host.handle, 7), 0u);
   EXPECT_EQ(HTIF_SetVPosition(host.handle, -1), QXHR_ERR_PARAM);
+  EXPECT_EQ(HTIF_SetVPosition(host.handle, INT32_MAX), QXHR_ERR_PARAM);
   EXPECT_EQ(HTIF_GetVPosition(host.handle, &position), 0u);
   EXPECT_EQ(position, 7);
 }

@@ -51,7 +51,7 @@ Result HtModule::Initialize(const HTIF_INIT_PARAM& init) {
   copies_inks_ = std::abs(job.image().data_type) == QXHR_DATA_INKS &&
                  records_.lines.channel_count == records_.plane_count;
   SelectInks(job);
-  lines_.Drop();
+  lines_.EndPage();  // its lines had the format of the last job
 
   if (!Fits(job, records_)) CreateEngine(init);
   if (IsHalftoned(job)) Release();
@@ -90,9 +90,12 @@ void HtModule::SelectInks(const JobInput& job) {
       throw QxhrException(QXHR_ERR_PARAM, "");
   }
   amounts_.clear();
-  for (const int32_t code : inks_.planes)
-    if (std::find(inks.begin(), inks.end(), code) != inks.end())
-      amounts_.push_back({code, position(inks_.planes, code)});
+  for (int32_t plane = 0; plane < static_cast<int32_t>(inks_.planes.size()); ++plane) {
+    const int32_t code = inks_.planes[static_cast<size_t>(plane)];
+    const bool is_first = position(inks_.planes, code) == plane;  // the host's buffer has each ink once
+    if (is_first && std::find(inks.begin(), inks.end(), code) != inks.end())
+      amounts_.push_back({code, plane});
+  }
 }
 
 void HtModule::CreateEngine(const HTIF_INIT_PARAM& init) {
@@ -253,7 +256,8 @@ void HtModule::Finish(HTIF_DO_OUTPUT& output, const std::vector<OutputInk>& inks
 }
 
 Result HtModule::SetPosition(int32_t position) {
-  if (position < 0) return QXHR_ERR_PARAM;
+  if (position < 0 || position > std::numeric_limits<int32_t>::max() - LinePair::kLines)
+    return QXHR_ERR_PARAM;
   lines_.position = position;
   return 0;
 }

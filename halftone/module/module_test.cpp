@@ -252,6 +252,7 @@ TEST(HalftoneModule, InkAmountsComeInTheOrderOfThePlanes) {
     host.inks = {203, 201};  // the conversion makes two of the inks
     host.conversion.p_out_ink_code = host.inks.data();
     host.conversion.out_ink_num = 2;
+    host.SetList(kParamHalftoneInInksetAll, {200, 201, 201, 203});  // a double is no ink more
     host.init.ht_mode = kHtModeConversionInks;
     host.OpenPage(6);
     HTIF_DO_PARAM band = host.Band(pixels, 0, 3);
