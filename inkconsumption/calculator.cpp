@@ -47,6 +47,7 @@ void Calculator::EndPage() {
 
 Ints Calculator::EndJob() {
   const std::vector<Doubles> pages = std::exchange(pages_, {});
+  dots_.clear();  // of a last page whose end failed
   Doubles total(model_.GetChannelCount());
   for (const Doubles& page : pages) Add(total, page);
   if (!HasTermAOnPages()) Add(total, CalcFixedTerm(VLIDS32_TB_FIXED_DOTS_A, VLIDS32_TB_FIXED_TIMES_A));

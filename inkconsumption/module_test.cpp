@@ -269,6 +269,9 @@ TEST(InkModule, KeepsPagesOfAFailedJobOutOfTheNext) {
   host.SetPage({201});
   ASSERT_EQ(VlStartJob(host.handle()), 0);
   EXPECT_EQ(host.PrintPage({{{0, 0, 1000}}}), 0);
+  host.Set(VLIDS32_VL_SOURCE_RESOLUTION_Y, {0});
+  EXPECT_EQ(host.PrintPage({{{0, 0, 500}}}), 2);
+  host.Set(VLIDS32_VL_SOURCE_RESOLUTION_Y, {300});
   host.Set(VLIDS32_TB_CHANNEL_CODES, {});
   EXPECT_EQ(VlEndJob(host.handle()), 1);
   host.Set(VLIDS32_TB_CHANNEL_CODES, {201});
