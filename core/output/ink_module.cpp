@@ -91,46 +91,46 @@ Result InkModule::Create(const std::string& module_path, const std::string& reso
 Result InkModule::StartJob() {
   if (HasOpenJob()) return 0;
   TraceCall("VlStartJob");
-  const Result result = Finish(module_->StartJob(instance_), "Ink consumption calculation start job error\n");
-  if (result == 0) state_ = State::kJob;
-  return result;
+  const int32_t answer = module_->StartJob(instance_);
+  if (answer == 0) state_ = State::kJob;
+  return Finish(answer, "Ink consumption calculation start job error\n");
 }
 
 Result InkModule::EndJob() {
+  if (state_ == State::kPage) EndPage();
   if (repeat_) EndRepeatMode();
   TraceCall("VlEndJob");
+  const int32_t answer = module_->EndJob(instance_);
   state_ = State::kJobEnded;  // the module leaves the job also when its calculation fails
-  return Finish(module_->EndJob(instance_), "Ink consumption calculation end job error\n");
+  return Finish(answer, "Ink consumption calculation end job error\n");
 }
 
 Result InkModule::StartPage() {
   TraceCall("VlStartPage");
-  const Result result =
-      Finish(module_->StartPage(instance_), "Ink consumption calculation start page error\n");
-  if (result == 0) state_ = State::kPage;
-  return result;
+  const int32_t answer = module_->StartPage(instance_);
+  if (answer == 0) state_ = State::kPage;
+  return Finish(answer, "Ink consumption calculation start page error\n");
 }
 
 Result InkModule::EndPage() {
   TraceCall("VlEndPage");
+  const int32_t answer = module_->EndPage(instance_);
   state_ = State::kPageEnded;  // the module leaves the page also when its calculation fails
-  return Finish(module_->EndPage(instance_), "Ink consumption calculation end page error\n");
+  return Finish(answer, "Ink consumption calculation end page error\n");
 }
 
 Result InkModule::StartRepeatMode() {
   TraceCall("VlStartRepeatMode");
   const int32_t answer = module_->StartRepeatMode ? module_->StartRepeatMode(instance_) : 0;
-  const Result result = Finish(answer, "Ink consumption calculation start repeat error\n");
-  if (result == 0) repeat_ = true;
-  return result;
+  if (answer == 0) repeat_ = true;
+  return Finish(answer, "Ink consumption calculation start repeat error\n");
 }
 
 Result InkModule::EndRepeatMode() {
   TraceCall("VlEndRepeatMode");
   const int32_t answer = module_->EndRepeatMode ? module_->EndRepeatMode(instance_) : 0;
-  const Result result = Finish(answer, "Ink consumption calculation end repeat error\n");
-  if (result == 0) repeat_ = false;
-  return result;
+  if (answer == 0) repeat_ = false;
+  return Finish(answer, "Ink consumption calculation end repeat error\n");
 }
 
 void InkModule::DoRepeat() {
@@ -140,7 +140,6 @@ void InkModule::DoRepeat() {
 
 Result InkModule::Terminate() {
   if (!instance_) return 0;
-  if (state_ == State::kPage) EndPage();
   if (HasOpenJob()) EndJob();
   TraceCall("VlDeleteInstance");
   const Result result =

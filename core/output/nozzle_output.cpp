@@ -4,6 +4,7 @@
 #include <string>
 
 #include "common/file_io.h"
+#include "common/guard.h"
 #include "core/api/page_description.h"
 #include "core/api/param_store.h"
 #include "core/api/pmi_resource.h"
@@ -68,9 +69,12 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
 
   // The page's commands come first, whatever the module sends for its start.
   spooler_->Hold();
-  Result result = PrintOn() ? StartHeads(head_count, ink_codes, plane_indices) : 0;
-  if (result == 0) result = OutputCtrl::StartPage(page, ink_codes, plane_indices, banner_mode);
-  if (result == 0 && !(spooler_->Release() && spooler_->WaitDrained())) result = QXHR_ERR_OUTPUT;
+  const Result result = CatchAll([&]() -> Result {
+    if (PrintOn())
+      if (Result r = StartHeads(head_count, ink_codes, plane_indices)) return r;
+    if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices, banner_mode)) return r;
+    return spooler_->Release() && spooler_->WaitDrained() ? QXHR_OK : QXHR_ERR_OUTPUT;
+  });
   if (result != 0) {
     spooler_->Hold();
     heads_->AbandonPage();

@@ -38,11 +38,9 @@ class OutputCtrl {
   virtual Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
                            std::span<const uint8_t> plane_indices, int32_t banner_mode);
   Result BeginPrint();
-  // `ink_codes`: the band's planes. Rows that the output keeps go out with later ones or at the end.
+  // `ink_codes`: the band's planes. Lines left out between two bands are blank. Rows that the output keeps go
+  // out with later ones or at the end.
   virtual Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes);
-  // The lines between two bands are blank; page lines at the first image's resolution. Rounded, they may miss
-  // the next band's rows: paper moves go by the rows' own positions.
-  virtual Result MoveDown(int32_t /*from_line*/, int32_t /*to_line*/) { return 0; }
   void InkArea(const AREA_INFO& area);  // with its clip in page coordinates
   // `terminate` 0: an early end, data that the host has not taken yet are dropped. After a failure it may be
   // called again and does what is left to do.

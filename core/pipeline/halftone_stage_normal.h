@@ -54,7 +54,7 @@ class HalftoneStageNormal : public HalftoneStage {
   Result EndInstances();
 
   // normal_band.cpp: one band, or the lines left at a page's end
-  KeptRows FindKeptRows();
+  Result FindKeptRows(KeptRows& kept);
   int32_t Percent() const;
   Result SizeBuffers(int64_t rows);
   Result HalftoneShare(const BandRecords& band, const LineShare& share, ConversionRows& done);

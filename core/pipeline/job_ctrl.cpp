@@ -114,22 +114,14 @@ Result JobCtrl::BandOut(const Band& host_band) {
 }
 
 Result JobCtrl::PrintBand(BandRecords& band) {
-  if (Result r = CloseGap(band.areas[0].clip_rect.top)) return r;
+  const bool is_behind_gap = band.areas[0].clip_rect.top != next_line_ && next_line_ > 0;
+  if (is_behind_gap)
+    if (Result r = Flush()) return r;
   if (Result r = ReduceSamples(band)) return r;
   if (Result r = stage_->Halftone(band)) return r;
   next_line_ = band.areas[0].clip_rect.bottom;
   output_->InkArea(band.areas[0]);
   return Output();
-}
-
-// Lines that the host left out are blank.
-Result JobCtrl::CloseGap(int32_t top) {
-  if (top == next_line_) return 0;
-  if (next_line_ > 0)
-    if (Result r = Flush()) return r;
-  const Result moved = output_->MoveDown(next_line_, top);
-  const bool too_few_lines = moved == QXHR_ERR_INTERNAL;  // for the paper to move
-  return too_few_lines ? 0 : From(kFromOutput, moved);
 }
 
 Result JobCtrl::ReduceSamples(BandRecords& band) {

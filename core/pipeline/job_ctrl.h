@@ -44,7 +44,6 @@ class JobCtrl : public JobController {
   Result CheckHalftoneResolution();
   Result OpenPage();
   Result PrintBand(BandRecords& band);
-  Result CloseGap(int32_t top);
   Result ReduceSamples(BandRecords& band);
   Result Flush();
   Result Output();

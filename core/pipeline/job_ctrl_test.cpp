@@ -141,13 +141,9 @@ class NotingOutput : public OutputCtrl {
     calls.push_back(MessageText("band %d+%d", band.first_line, band.line_count));
     return 0;
   }
-  Result MoveDown(int32_t from, int32_t to) override {
-    calls.push_back(MessageText("move %d-%d", from, to));
-    return QXHR_ERR_INTERNAL;  // not far enough for the paper to move
-  }
 };
 
-TEST(Page, TellsTheOutputWhichLinesAreBlank) {
+TEST(Page, PrintsKeptLinesBeforeAGap) {
   TestHost host({.make_job_ctrl = NotingOutput::Make});
   host.images[0].image_size_y = 300;
   const auto calls_of = [&](const std::vector<std::pair<int32_t, int32_t>>& bands) {
@@ -158,10 +154,8 @@ TEST(Page, TellsTheOutputWhichLinesAreBlank) {
     return NotingOutput::calls;
   };
   using Calls = std::vector<std::string>;
-  EXPECT_EQ(calls_of({{0, 64}, {64, 128}, {200, 264}}),
-            (Calls{"band 0+64", "band 64+64", "move 128-200", "band 200+64"}));
-  EXPECT_EQ(calls_of({{32, 65}, {100, 102}}),
-            (Calls{"move 0-32", "band 32+32", "band 64+1", "move 65-100", "band 100+2"}));
+  EXPECT_EQ(calls_of({{0, 64}, {64, 128}, {200, 264}}), (Calls{"band 0+64", "band 64+64", "band 200+64"}));
+  EXPECT_EQ(calls_of({{32, 65}, {100, 102}}), (Calls{"band 32+32", "band 64+1", "band 100+2"}));
 }
 
 TEST(Page, SendsNoLineTwice) {
@@ -269,7 +263,7 @@ TEST(Band, ThatFailsEndsThePageAndNothingElse) {
 
 TEST(PageEnd, GoesOnBehindTheStepThatFailed) {
   TestHost host({.params = {{kParamThreadCount, 4}}});
-  for (const char* function : {"HTIF_RemaindNormal", "HTIF_EndPage"}) {
+  for (const char* function : {"HTIF_GetUnprocessedLineNum", "HTIF_RemaindNormal", "HTIF_EndPage"}) {
     SCOPED_TRACE(function);
     ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
     ASSERT_EQ(host.Band(0, 129), 0u);

@@ -31,7 +31,8 @@ Result HalftoneStageNormal::Halftone(const BandRecords& band) {
   if (Result r = SizeBuffers(rows)) return r;
   ListConversionPlanes(band);
 
-  const KeptRows kept = FindKeptRows();
+  KeptRows kept;
+  if (Result r = FindKeptRows(kept)) return r;
   const LineShares shares({clip.bottom - clip.top, Percent(), process_rows_,
                            rows < kFewestSharedRows ? 1 : thread_count_, kept.thread, kept.count});
   const auto halftone = [&](int i) {
@@ -46,7 +47,8 @@ Result HalftoneStageNormal::Halftone(const BandRecords& band) {
 
 Result HalftoneStageNormal::Flush() {
   rows_.line_count = 0;
-  const KeptRows kept = FindKeptRows();
+  KeptRows kept;
+  if (Result r = FindKeptRows(kept)) return r;
   if (kept.count == 0) return 0;
   if (Result r = SizeBuffers(kept.count)) return r;
 
@@ -64,14 +66,14 @@ Result HalftoneStageNormal::Flush() {
 }
 
 // Only one module can keep rows: every share but the last ends with a whole group.
-HalftoneStageNormal::KeptRows HalftoneStageNormal::FindKeptRows() {
-  for (int32_t t = 0; t < thread_count_; ++t) {
+Result HalftoneStageNormal::FindKeptRows(KeptRows& kept) {
+  for (int32_t t = 0; t < thread_count_ && kept.count == 0; ++t) {
     uint32_t count = 0;
-    const Result r =
-        module_->GetUnprocessedLineNum(conversions_[0].instances[static_cast<size_t>(t)].handle, &count);
-    if (r == 0 && count > 0) return {t, static_cast<int32_t>(count)};
+    void* instance = conversions_[0].instances[static_cast<size_t>(t)].handle;
+    if (Result r = module_->GetUnprocessedLineNum(instance, &count)) return r | kFromHalftone;
+    if (count > 0) kept = {t, static_cast<int32_t>(count)};
   }
-  return {};
+  return 0;
 }
 
 // Output rows for 100 image lines, cut to a whole number as the module takes it.

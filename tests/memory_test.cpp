@@ -1,0 +1,63 @@
+// No memory at any point of a job: the call says so, and the next job prints like a first one.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <limits>
+#include <new>
+
+#include "tests/sample_host.h"
+
+namespace {
+thread_local int g_allocations_left = std::numeric_limits<int>::max();  // then one fails
+}
+
+[[gnu::noinline]] void* operator new(size_t size) {
+  void* const block = g_allocations_left-- == 0 ? nullptr : std::malloc(size ? size : 1);
+  if (!block) throw std::bad_alloc();
+  return block;
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
+
+namespace qxhr {
+namespace {
+
+TEST(Memory, AFailedAllocationShowsInNoLaterJob) {
+  Image picture(60, 40, 3, [](int x, int y, int i) { return x * (i + 1) * 4 + y; });
+  SampleHost host({.mode = {SampleMode::kScreening, 1, 1}});
+  host.Set(SampleHost::kEstimateInk, 1);
+  host.Print(picture);
+  const std::vector<uint8_t> commands = host.commands;
+  const std::vector<int32_t> amounts = host.Get(SampleHost::kInkAmounts);
+
+  constexpr int kMost = std::numeric_limits<int>::max(), kTried = 60;  // a call's last allocations
+  for (int failing = 0; failing < 5; ++failing) {
+    int count = kMost;  // of the call's allocations
+    for (int nth = -1; nth < kTried; ++nth) {
+      SCOPED_TRACE(testing::Message() << "call " << failing << ", " << nth << " before the last allocation");
+      uint32_t result = 0;
+      const auto call = [&](int number, auto&& function) {
+        if (result) return;
+        if (number == failing) g_allocations_left = nth < 0 ? kMost : count - 1 - nth;
+        result = function();
+        if (number == failing && nth < 0) count = kMost - g_allocations_left;
+        g_allocations_left = kMost;
+      };
+      call(0, [&] { return QXHR_StartJob(host.instance); });
+      call(1, [&] { return host.StartPage(picture); });
+      call(2, [&] { return host.Band(picture, 0, picture.height); });
+      call(3, [&] { return QXHR_EndPage(host.instance, 1); });
+      call(4, [&] { return QXHR_EndJob(host.instance); });
+      for (int i = 0; i < 3 && QXHR_EndPage(host.instance, 0); ++i) continue;
+      for (int i = 0; i < 3 && QXHR_EndJob(host.instance); ++i) continue;
+      if (nth >= count - 1) break;
+
+      host.Print(picture);
+      ASSERT_TRUE(host.commands == commands);
+      ASSERT_EQ(host.Get(SampleHost::kInkAmounts), amounts);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qxhr
