@@ -338,7 +338,7 @@ class GroupRun {
   TileBlock pixels_;
   EdSums sums_{};
   alignas(16) uint16_t places_[kEdLanes][kEdPlaces];  // by step, where the pixel's entry stands
-  alignas(16) uint8_t dots_[kBlock];                       // bit: lane
+  alignas(16) uint8_t dots_[kBlock];                  // bit: lane
   alignas(16) uint8_t codes_[kEdLanes][kBlock + 16];
   alignas(16) int32_t idle_cells_[(kBlock + 1) * kEdGroup + 2 * kIdleMargin] = {};
 };
