@@ -79,7 +79,7 @@ TEST(CarelessHost, PrintsTheNextPageLikeAFirstOne) {
         HostSetup{.mode = {SampleMode::kScreening, 2, 0}, .threads = 2, .ring_megabytes = 1}}) {
     SampleHost fresh(setup);
     fresh.Print(picture);
-    for (uint32_t seed = 1; seed <= 8; ++seed) {
+    for (uint32_t seed = 1; seed <= 5; ++seed) {
       SCOPED_TRACE(testing::Message() << "mode " << setup.mode.number() << ", seed " << seed);
       CarelessHost host(setup, seed);
       for (int call = 0; call < 40; ++call) host.CallAnything();

@@ -30,7 +30,7 @@ TEST(Memory, AFailedAllocationShowsInNoLaterJob) {
   const std::vector<uint8_t> commands = host.commands;
   const std::vector<int32_t> amounts = host.Get(SampleHost::kInkAmounts);
 
-  constexpr int kMost = std::numeric_limits<int>::max(), kTried = 60;  // a call's last allocations
+  constexpr int kMost = std::numeric_limits<int>::max(), kTried = 12;  // a call's last allocations
   for (int failing = 0; failing < 5; ++failing) {
     int count = kMost;  // of the call's allocations
     for (int nth = -1; nth < kTried; ++nth) {

@@ -5,6 +5,7 @@
 //   const PrintedPage page = host.Print(image);
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <span>
@@ -88,9 +89,9 @@ class SampleHost {
 
   QxhrInstance* instance = nullptr;
   uint32_t created = 0;
-  std::vector<uint8_t> commands;  // since the last job's start
-  Rows rows;                      // of spool type 3, since then
-  bool refuse = false;            // everything from now on
+  std::vector<uint8_t> commands;     // since the last job's start
+  Rows rows;                         // of spool type 3, since then
+  std::atomic<bool> refuse = false;  // everything from now on; the ring buffer asks from its thread
 
  private:
   struct Unset {};
