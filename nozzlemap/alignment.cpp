@@ -59,11 +59,12 @@ NmPlan::Bottom NmPlan::AlignBottom() {
   else
     approach.lines = NotNegative(PageLines() + StartOf(kNmLeadOut)) % total;
 
-  int64_t consumed = 0;
+  const int64_t lines = approach.lines - approach.exit_lines;
+  int64_t consumed = lines / total * total;
   size_t row = approach.row;
-  for (size_t i = 0; i < 2 * table.size(); ++i, ++row) {
+  for (size_t i = 0; i < table.size(); ++i, ++row) {
     const int64_t height = table[row % table.size()].height;
-    if (approach.lines - approach.exit_lines - consumed < height) break;
+    if (lines - consumed < height) break;
     consumed += height;
   }
   const NmMode::BottomRow& place = table[row % table.size()];
@@ -75,7 +76,7 @@ NmPlan::Bottom NmPlan::AlignBottom() {
     walked->end = walked->start;
     bottom.rest = bottom.tail_rest - bottom.tail_consumed - bottom.tail_offset;
   } else {
-    bottom.rest = approach.lines - approach.exit_lines;
+    bottom.rest = lines;
     bottom.consumed = consumed;
   }
   return bottom;

@@ -27,7 +27,7 @@ class BottomTables {
     int first, end, value_a, value_b;
   };
   struct Match {
-    const SubRow* row = nullptr;  // null: nobody prints the line
+    SubRow* row = nullptr;  // null: nobody prints the line
     int64_t scan = 0;
   };
 
@@ -43,6 +43,7 @@ class BottomTables {
   void FillSubRows(int64_t first_scan, int64_t shift);
   size_t FirstInReach(int64_t line) const;
   Match TakeFrom(int64_t position, NmRange nozzles, int until, int value, int& nozzle);
+  Match Find(int64_t line, int value);
   Match Take(int64_t line, int64_t until, int value);
   std::vector<int> PatternValues(size_t rows) const;
   std::vector<int> BodyValues(size_t rows, int64_t first_scan) const;
@@ -127,29 +128,33 @@ BottomTables::Match BottomTables::TakeFrom(int64_t position, NmRange nozzles, in
   return Take(line_of(first), line_of(until), value);
 }
 
-// Finds who prints a line, with the value A asked for (0: any), and takes the lines up to `until` from him
-// and from those who would go on.
-BottomTables::Match BottomTables::Take(int64_t line, int64_t until, int value) {
-  Match match;
-  for (size_t scan = FirstInReach(line); scan < positions_.size(); ++scan) {
-    const int64_t position = positions_[scan];
-    if (position > line) break;
+// Finds who prints a line, with the value A asked for (0: any).
+BottomTables::Match BottomTables::Find(int64_t line, int value) {
+  for (size_t scan = FirstInReach(line); scan < positions_.size() && positions_[scan] <= line; ++scan) {
     for (size_t j = 0; j < sub_rules_.size(); ++j) {
       Work();
       SubRow& row = sub_rows_[scan * sub_rules_.size() + j];
-      if (row.first >= row.end || (value && row.value_a != value) ||
-          position + int64_t{pitch_} * row.first != line)
-        continue;
-      if (!match.row) match = {&row, int64_t(scan)};
-      const int64_t first = (until - position) / pitch_;
-      if (first <= row.end) {
-        row.first = int(first);
-        return match;
-      }
-      row.first = row.end;
-      line = position + int64_t{pitch_} * row.end;
-      value = row.value_a;
+      if (row.first < row.end && (!value || row.value_a == value) &&
+          positions_[scan] + int64_t{pitch_} * row.first == line)
+        return {&row, int64_t(scan)};
     }
+  }
+  return {};
+}
+
+// Takes the lines from one on up to `until` from those who print them, scans further up included.
+BottomTables::Match BottomTables::Take(int64_t line, int64_t until, int value) {
+  const Match match = Find(line, value);
+  for (Match next = match; next.row; next = Find(line, value)) {
+    SubRow& row = *next.row;
+    const int64_t position = positions_[next.scan], first = (until - position) / pitch_;
+    if (first <= row.end) {
+      row.first = std::max(row.first, int(first));  // `until` can lie further up
+      break;
+    }
+    row.first = row.end;
+    line = position + int64_t{pitch_} * row.end;
+    value = row.value_a;
   }
   return match;
 }

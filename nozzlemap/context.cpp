@@ -69,15 +69,15 @@ Result CNmifContext::StartPage(NMIF_INIT_PARAM& init) {
   engine_kind_ = core_.IntOr(kParamNozzleMapEngine, engine_kind_);
 
   const JobParams params = CollectJobParams(init);
-  // The open page takes any number of lines, and shorter ones. For longer ones a new job has to begin: below
-  // the paper's last move, with all lines so far as blank ones above it.
+  // The open page takes any number of lines, and shorter ones. For longer ones than it was started with a new
+  // job has to begin: below the paper's last move, with all lines so far as blank ones above it.
   JobParams on_open_page = params;
   on_open_page.length = params_.length;
   on_open_page.h_size = std::max(params.h_size, params_.h_size);
   if (job_ && job_->state() == kNmPageOpen && on_open_page == params_ &&
       core_.IntOr(kParamBannerMode, 0) != 0) {
     init.bandHeight = band_height_;  // the paper goes on, and so does the page
-    return WriteGeometry(init);
+    return WriteGeometry(init, params.length);
   }
   if (job_ && job_->state() == kNmPageOpen)
     if (const Result r = CallEndPage()) return r;
@@ -96,7 +96,7 @@ Result CNmifContext::StartPage(NMIF_INIT_PARAM& init) {
     const NmWriterFlags no_moves{1, 0};
     if (const Result r = CallSetValue(kNmWriterFlags, &no_moves)) return r;
   }
-  if (const Result r = WriteGeometry(init)) return r;
+  if (const Result r = WriteGeometry(init, params.length)) return r;
   return StartAfterJob(init);
 }
 
@@ -124,8 +124,12 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
   if (!top) throw QxhrException(QXHR_ERR_INTERNAL, "parameter 515 missing");
 
   const double scale = double(params.resolution_x) / image.image_res_x;
-  const int64_t dots = Whole(std::ceil(image.image_size_x * scale));
-  params.h_size = Whole(double((dots * Required(kParamHalftoneBitsPerColor) + 7) / 8));
+  int32_t dots = Whole(std::ceil(image.image_size_x * scale));
+  // On continuous paper wider pages may follow. Simple transforms send whole lines, so theirs stay short.
+  if (params.core_job && core_.IntOr(kParamBannerMode, 0) != 0)
+    dots = std::max(dots,
+                    Whole(std::ceil(double(init.p_base_info->paper_size_x) * params.resolution_x / page_x)));
+  params.h_size = Whole(double((int64_t{dots} * Required(kParamHalftoneBitsPerColor) + 7) / 8));
   const int64_t lines =
       params.core_job ? image.image_size_y : int64_t{*top} * image.image_res_y / page_y + image.image_size_y;
   params.length = Whole(double(DivideUp(lines * params.resolution_y, image.image_res_y)));
@@ -233,7 +237,8 @@ int64_t CNmifContext::SetResolutionBase(int64_t a, int64_t b, int64_t c) {
   return base;
 }
 
-Result CNmifContext::WriteGeometry(const NMIF_INIT_PARAM& init) {
+// `length` is the page's own; the job may have been started for another one.
+Result CNmifContext::WriteGeometry(const NMIF_INIT_PARAM& init, int64_t length) {
   const int64_t top = core_.IntOr(kParamTopMargin, 0), bottom = core_.IntOr(kParamBottomMargin, int32_t(top));
   const int64_t width = init.p_base_info->paper_size_x, height = init.p_base_info->paper_size_y;
   const int64_t page_x = Required(kParamPageResX), page_y = Required(kParamPageResY);
@@ -247,9 +252,10 @@ Result CNmifContext::WriteGeometry(const NMIF_INIT_PARAM& init) {
     SetResolutionBase(y, x, y);
     const int64_t head_top = y * top / page_y, head_bottom = y * bottom / page_y;
     const int64_t head_height = DivideUp(height * y, page_y);
-    Write(kParamCommandPageLength, std::max<int64_t>(head_height - head_bottom - head_top, params_.length));
+    Write(kParamCommandPageLength, std::max(head_height - head_bottom - head_top, length));
     Write(kParamCommandTop, int64_t(double(y) * kBorder / kInch) - head.offarea_top32);
-    Write(kParamCommandBottom, int64_t{head.offarea_bottom32} + head.net_length + head_bottom);
+    const int64_t net_length = length - params_.length + head.net_length;
+    Write(kParamCommandBottom, head.offarea_bottom32 + net_length + head_bottom);
     Write(kParamCommandPaperWidth, DivideUp(width * x, page_x));
     Write(kParamCommandPaperHeight, head_height);
   } else {

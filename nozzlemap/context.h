@@ -58,7 +58,7 @@ class CNmifContext {
   Result LoadResource();
   Result StartJob();
   Result SetHeadNumbers();
-  Result WriteGeometry(const NMIF_INIT_PARAM& init);
+  Result WriteGeometry(const NMIF_INIT_PARAM& init, int64_t length);
   int64_t SetResolutionBase(int64_t a, int64_t b, int64_t c);
   Result StartAfterJob(NMIF_INIT_PARAM& init);
 

@@ -158,7 +158,7 @@ std::vector<NmNozzleRow> NmCoreJob::MapPlanes(std::span<const uint8_t> plane_cod
     for (NmNozzleRow& row : rows)
       std::stable_sort(row.slots.begin(), row.slots.end(),
                        [](const auto& a, const auto& b) { return a.place < b.place; });
-  } else if (table.substitution && !table.two_rows) {
+  } else if (table.substitution) {
     table.MapInks(ink_codes, std::vector<uint8_t>(row_codes.rbegin(), row_codes.rend()));
     rows.clear();
     ink_codes.clear();

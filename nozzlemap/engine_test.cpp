@@ -277,6 +277,11 @@ TEST(Heads, ShareANozzleRowBetweenInks) {
   positions.flags = 1 << 6;
   positions.blocks = {Words({2, 2}), {7, 7}, {7, 8}, Words({0, 5})};
   ExpectPrinted(both, PrintOn(positions, page), positions.Head(), {7});
+  // A nozzle mask table that names rows for the inks, too, doesn't count then.
+  positions.flags |= 1 << 16;
+  for (const auto& block : {Words({1}), Words({0, 0}), Words({0, 0}), {0, 1}, {7, 8}})
+    positions.blocks.push_back(block);
+  ExpectPrinted(both, PrintOn(positions, page), positions.Head(), {7});
 
   // The same by steps of the nozzle mask table: one row, two steps, an ink for each.
   NmCoreModel steps = model;

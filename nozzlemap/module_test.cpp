@@ -150,10 +150,12 @@ TEST(Module, ContinuousPaperGoesOnFromPageToPage) {
                   core);
     host.Set(777, 1);
     host.Set(775, 3);
-    ASSERT_EQ(host.StartPage(24, 60, {0}), 0u);
+    host.paper_width = 24;
+    ASSERT_EQ(host.StartPage(core ? 8 : 24, 60, {0}), 0u);  // a wider one follows
     ASSERT_EQ(host.Band(page, 0, 60), 0u);
-    ASSERT_EQ(host.StartPage(24, 60, {0}), 0u);
+    ASSERT_EQ(host.StartPage(24, 50, {0}), 0u);
     EXPECT_EQ(host.band_height, core ? 0 : 16);
+    EXPECT_EQ(host.Get(2333), 50);  // the page's bottom for the printer commands
     ASSERT_EQ(host.Band(page, 60, 60), 0u);
     ASSERT_EQ(host.EndPage(), 0u);
     ExpectPrinted(page, host.commands, core ? model.Head() : PrintHead{}, {7});

@@ -113,16 +113,33 @@ TEST(Pages, EveryStagePrintsItsLines) {
   exit.modes[0].exit = {{5, 0, 0}};
   NmCoreModel tail = with(0, {Rule(1, 0, -21, {5}, all), Rule(10, -20, -11, {5}, all), lead_out, sub_rule});
   tail.modes[0].tail = {{5, 0, 0, 0}};
+  // The tail's table is higher than the lead-out's, which repeats within it.
+  NmCoreModel long_tail = tail;
+  long_tail.modes[0].flags = 0x20;
+  long_tail.modes[0].rules[1] = Rule(10, -20, -11, std::vector<int>(8, 5), all);
+  for (int step = 1; step < 8; ++step) long_tail.modes[0].tail.push_back({5, 0, 0, step});
   // The lead-out takes over the body's feeds of 3 and 7 lines from wherever the page ends.
   NmCoreModel uneven =
       with(0x40, {Rule(1, 0, -10, {3, 7}, all), Rule(2, -10, 0, {5, 5}, all), Rule(5, 0, 0, {3, 7}, all)});
   uneven.modes[0].feed_base = 5;
   uneven.modes[0].bottom = {{3, 0, 3, 0, 0}, {7, 0, 7, 0, 0}};
+  // The lines after a scan's last one are those of a scan further up.
+  NmCoreModel steps = InterleavedModel(inks, 4, 1);
+  steps.top_offset = -9;
+  steps.modes[0].top_offset = 9;
+  steps.modes[0].bottom = {{3, 0, 0, 0, 0}};
+  steps.modes[0].rules = {Rule(1, 0, -3, {1, 2}, {2, 4}), Rule(2, -2, 0, {2}, {0, 4}),
+                          Rule(5, 0, 0, {1, 2}, {2, 4})};
+  for (const int rule : {0, 2}) steps.modes[0].rules[rule].nozzles[1] = {0, 1};
   // The head stays on the page; the nozzles that print move along it instead.
   NmCoreModel folded = with(0x100, {Rule(0, 4, 9, {1, 5}, all), Rule(1, 10, -11, {5}, all), lead_out});
   folded.top_offset = 0;
-  for (const Case& c :
-       {Case{"exit", exit, 12}, {"tail", tail, 22}, {"uneven feeds", uneven, 22}, {"folded", folded, 28}})
+  for (const Case& c : {Case{"exit", exit, 12},
+                        {"tail", tail, 22},
+                        {"long tail", long_tail, 60},
+                        {"uneven feeds", uneven, 22},
+                        {"nozzles by step", steps, 1},
+                        {"folded", folded, 28}})
     PrintAll(c);
 }
 

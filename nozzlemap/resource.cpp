@@ -234,6 +234,8 @@ void ReadNozzleMask(Cursor& c, NmResource& r) {
   table.substitution = c.From(5) && c.Take<uint8_t>();
   if (table.substitution)
     for (auto& row : table.rows) row.inks = c.Bytes(table.steps);
+  // Two rows an ink, or places of the unit's own, tell already where the inks go.
+  if (table.two_rows || r.has(kNmUnitPositions)) table.substitution = false;
 }
 
 // The blocks that a unit has or has not, by its flags.

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <map>
@@ -95,7 +96,7 @@ class TestHost {
   uint32_t StartPage(int width, int lines, const std::vector<uint8_t>& ink_codes, int head = 0) {
     image_ = {720, 720, width, lines, 4, 1, nullptr, 1};
     base_ = {};
-    base_.paper_size_x = width;
+    base_.paper_size_x = std::max(width, paper_width);
     base_.paper_size_y = lines;
     base_.out_group_info_num = 1;
     codes_ = ink_codes;
@@ -162,6 +163,7 @@ class TestHost {
   std::vector<uint8_t> commands;
   bool refuse = false;
   int32_t band_height = 0;
+  int paper_width = 0;  // dots; the page's own width when that is larger
   char error[2048] = {};
   QxhrLogger log{};
   QxhrLogger* shared_log = nullptr;  // in place of `log`
