@@ -9,6 +9,7 @@
 #include <cstdarg>
 #include <cstring>
 #include <filesystem>
+#include <new>
 #include <system_error>
 #include <thread>
 
@@ -86,10 +87,13 @@ ReadOutcome ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, 
 std::unique_ptr<FileIO> OpenLogFile(const char* path) {
   int length = 0;
   if (!StrLenMax(path, &length, 260) || length == 0) return nullptr;
-  auto file = std::make_unique<FileIO>(path, kFileAppendLog);
-  for (int attempt = 0; attempt < 10; ++attempt) {
-    if (file->Open()) return file;
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  try {
+    auto file = std::make_unique<FileIO>(path, kFileAppendLog);
+    for (int attempt = 0; attempt < 10; ++attempt) {
+      if (file->Open()) return file;
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+  } catch (const std::bad_alloc&) {  // destructors write logs too
   }
   return nullptr;
 }

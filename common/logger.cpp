@@ -111,7 +111,8 @@ void SetErrorText(QxhrLogger* log, const char* text) {
   std::atomic_ref<uint8_t> lock(
       log->error_lock);  // in the record: each library has its own copy of this code
   while (lock.exchange(1, std::memory_order_acquire)) std::this_thread::yield();
-  if (!log->last_error[0]) Store(log->last_error, text);
+  // Nothing here may throw: the lock would stay.
+  if (!log->last_error[0]) FormatText(log->last_error, sizeof(log->last_error), "%s", text);
   lock.store(0, std::memory_order_release);
   WriteTextTo(log->error_log_path, text);
 }

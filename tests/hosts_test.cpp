@@ -64,6 +64,22 @@ TEST(Hosts, RefusedDataEndsThePageAndNothingElse) {
   }
 }
 
+TEST(Hosts, CantEndTheJobThatIsCallingThem) {
+  for (const int32_t type : {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_HALFTONE}) {
+    SampleHost host({.mode = kMode, .threads = 2, .spool_type = type});
+    host.Print(Picture());
+    const auto first = std::pair(host.commands, host.rows);
+    host.meanwhile = [&host] {
+      for (const auto& end :
+           {+[](QxhrInstance* i) { return QXHR_EndPage(i, 0); }, &QXHR_EndJob, &QXHR_DeleteInstance})
+        EXPECT_EQ(end(host.instance), uint32_t{QXHR_ERR_CALL_ORDER});
+      EXPECT_EQ(host.Get(SampleHost::kPrintMode), std::vector{kMode.number()});
+    };
+    host.Print(Picture());
+    EXPECT_TRUE(std::pair(host.commands, host.rows) == first);
+  }
+}
+
 TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
   SampleHost(HostSetup{}).Print(Picture());  // what is loaded once stays
   const Leftovers before = Leftovers::Now();

@@ -22,9 +22,13 @@ thread_local int g_allocations_left = std::numeric_limits<int>::max();  // then 
 namespace qxhr {
 namespace {
 
-TEST(Memory, AFailedAllocationShowsInNoLaterJob) {
+class Memory : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(LogLevels, Memory, testing::Values("0", "4"));  // 4: the halftone module's calls
+
+TEST_P(Memory, AFailedAllocationShowsInNoLaterJob) {
   Image picture(60, 40, 3, [](int x, int y, int i) { return x * (i + 1) * 4 + y; });
-  SampleHost host({.mode = {SampleMode::kScreening, 1, 1}});
+  SampleHost host({.mode = {SampleMode::kScreening, 1, 1},
+                   .settings = {{"OR", SampleFolder()}, {"LogLevel", GetParam()}}});
   host.Set(SampleHost::kEstimateInk, 1);
   host.Print(picture);
   const std::vector<uint8_t> commands = host.commands;

@@ -115,6 +115,7 @@ std::string SampleHost::ErrorText() {
 
 int32_t SampleHost::TakeCommands(void* user, const uint8_t* data, uint32_t length) {
   auto& host = *static_cast<SampleHost*>(user);
+  if (host.meanwhile) host.meanwhile();
   if (host.refuse || !host.keep_) return !host.refuse;
   host.commands.insert(host.commands.end(), data, data + length);
   return 1;
@@ -127,6 +128,7 @@ int32_t SampleHost::TakeStaged(void* user, const uint8_t* data, uint32_t length,
 int32_t SampleHost::TakeRows(void* user, uint8_t** planes, int32_t ink_num, const int32_t* inks,
                              const QxhrRect* rect, int32_t, int32_t line_bytes, int32_t) {
   auto& host = *static_cast<SampleHost*>(user);
+  if (host.meanwhile) host.meanwhile();
   if (host.refuse || !host.keep_) return !host.refuse;
   for (int32_t i = 0; i < ink_num; ++i) {
     auto& lines = host.rows[inks[i]];

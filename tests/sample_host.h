@@ -92,6 +92,7 @@ class SampleHost {
   std::vector<uint8_t> commands;     // since the last job's start
   Rows rows;                         // of spool type 3, since then
   std::atomic<bool> refuse = false;  // everything from now on; the ring buffer asks from its thread
+  std::function<void()> meanwhile;   // what else the host does whenever it is given something
 
  private:
   struct Unset {};

@@ -93,11 +93,34 @@ std::string BandsText(int32_t count, const Info* bands, Planes&& planes) {
   return text;
 }
 
-void AppendRows(const std::string& path, const uint8_t* rows, int32_t count, int32_t pitch) {
+// The last row may end with its first `used` bytes; the file has zeros there.
+void AppendRows(const std::string& path, const uint8_t* rows, int32_t count, int32_t pitch, int64_t used) {
   FileIO file(path, kFileAppend);
   if (!rows || count < 1 || pitch < 1 || !file.Open()) return;
-  for (int32_t row = 0; row < count; ++row)
+  for (int32_t row = 0; row < count - 1; ++row)
     file.Write(rows + static_cast<ptrdiff_t>(row) * pitch, static_cast<size_t>(pitch));
+  const uint8_t* last = rows + static_cast<ptrdiff_t>(count - 1) * pitch;
+  std::vector<uint8_t> padded(last, last + std::min<int64_t>(used, pitch));
+  padded.resize(static_cast<size_t>(pitch));
+  file.Write(padded.data(), padded.size());
+}
+
+// A band's part of an image. Bands are dumped before all their checks: empty when it is not on the image.
+struct DumpSize {
+  int32_t rows = 0;
+  int64_t row_bytes = 0;
+};
+DumpSize SizeToDump(std::span<const AREA_INFO> areas, int32_t area, const HSCtrl& page, size_t image) {
+  if (area < 0 || static_cast<size_t>(area) >= areas.size()) return {};
+  const QxhrRect& band = areas[static_cast<size_t>(area)].band_rect;
+  const IMAGE_INFO& info = page.images[image];
+  const int64_t step = int64_t{page.skip_pixel} + 1;
+  if (band.left < 0 || band.right <= band.left || band.right > info.image_size_x * step || band.top < 0 ||
+      band.bottom <= band.top || band.bottom > info.image_size_y * step)
+    return {};
+  const int64_t pixel = page.HostPixelBytes(info);  // below 0: bits
+  const int64_t bits = (band.right - band.left) * (pixel < 0 ? -pixel : pixel * 8);
+  return {band.bottom - band.top, (bits + 7) / 8};
 }
 
 }  // namespace
@@ -192,14 +215,18 @@ std::string ApiTrace::DumpName(const std::string& prefix, const std::string& suf
   return name + suffix + ".dat";
 }
 
-void ApiTrace::DumpBand(int32_t rows, std::span<const BANDBMP_INFO> bands) const {
+void ApiTrace::DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBMP_INFO> bands,
+                        const HSCtrl& page) const {
   if (!Has(kLogInputImage) || image_dump_.empty()) return;
-  for (size_t i = 0; i < bands.size(); ++i)
-    AppendRows(DumpName(image_dump_, "_i" + std::to_string(i)), bands[i].p_bits, rows,
-               bands[i].bytes_for_next_line);
+  for (size_t i = 0; i < bands.size(); ++i) {
+    const DumpSize size = SizeToDump(areas, bands[i].area_info_index, page, i);
+    AppendRows(DumpName(image_dump_, "_i" + std::to_string(i)), bands[i].p_bits, size.rows,
+               bands[i].bytes_for_next_line, size.row_bytes);
+  }
 }
 
-void ApiTrace::DumpBand(int32_t rows, std::span<const BANDBMP_INFO2> bands, const HSCtrl& page) const {
+void ApiTrace::DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBMP_INFO2> bands,
+                        const HSCtrl& page) const {
   if (!Has(kLogInputImage) || image_dump_.empty() || bands.size() != static_cast<size_t>(page.image_count))
     return;
   for (size_t i = 0; i < bands.size(); ++i) {
@@ -208,9 +235,10 @@ void ApiTrace::DumpBand(int32_t rows, std::span<const BANDBMP_INFO2> bands, cons
     const int32_t planes = page.HostPlaneCount(image);
     const bool interleaved = page.HostPixelBytes(image) >= (image.data_type < 0 ? 2 * planes : planes);
     const std::string name = "_i" + std::to_string(i);
+    const DumpSize size = SizeToDump(areas, bands[i].area_info_index, page, i);
     for (int32_t c = 0; c < (interleaved ? 1 : planes); ++c)
       AppendRows(DumpName(image_dump_, interleaved ? name : name + "_c" + std::to_string(c)),
-                 bands[i].pp_bits[c], rows, bands[i].bytes_for_next_line);
+                 bands[i].pp_bits[c], size.rows, bands[i].bytes_for_next_line, size.row_bytes);
   }
 }
 
@@ -241,7 +269,7 @@ void ApiTrace::TraceCallback(const HostCallback& call) const {
   if (!Has(call.dump_flag) || callback_dump_.empty()) return;
   for (int32_t i = 0; i < call.ink_num; ++i)
     AppendRows(DumpName(callback_dump_, MessageText("_g%d_c%d", call.layer_number, i)), call.pp_data[i],
-               call.rect->bottom - call.rect->top, call.bytes_for_next_line);
+               call.rect->bottom - call.rect->top, call.bytes_for_next_line, call.bytes_for_next_line);
 }
 
 void ApiTrace::TraceHalftoneCallback(uint8_t* const* pp_data, int32_t ink_num, const int32_t* p_ink_order,

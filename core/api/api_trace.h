@@ -57,8 +57,10 @@ class ApiTrace {
   void GetValue(uint32_t flag, const char* header, const Value& value, uint32_t result) const;
 
   // --- the images of a band, as raw rows; only for bands that lie on their page
-  void DumpBand(int32_t rows, std::span<const BANDBMP_INFO> bands) const;
-  void DumpBand(int32_t rows, std::span<const BANDBMP_INFO2> bands, const HSCtrl& page) const;
+  void DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBMP_INFO> bands,
+                const HSCtrl& page) const;
+  void DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBMP_INFO2> bands,
+                const HSCtrl& page) const;
 
   // --- called by the outputs right before the host's band function, with its arguments
   void TraceHalftoneCallback(uint8_t* const* pp_data, int32_t ink_num, const int32_t* p_ink_order,

@@ -24,6 +24,8 @@ enum class Operation : size_t {
   kCount
 };
 
+constexpr bool DrivesJob(Operation operation) { return operation <= Operation::kBandOut; }
+
 class CallOrderState {
  public:
   bool Allows(Operation operation) const { return Next(operation) != kNo; }

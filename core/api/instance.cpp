@@ -178,6 +178,7 @@ Result QxhrInstance::NeedJobCtrl() {
 }
 
 Result QxhrInstance::DeleteInstance() {
+  if (HostCall::IsRunning(store_)) return QXHR_ERR_CALL_ORDER;
   timing_.Mark("QXHR_DeleteInstance \t In");
   trace_.ClearErrorText();
   if (Result r = NeedJobCtrl()) return r;

@@ -17,6 +17,7 @@
 #include "core/api/param_store.h"
 #include "core/api/param_table.h"
 #include "core/api/pmi_resource.h"
+#include "core/output/host_call.h"
 #include "core/pipeline/job_controller.h"
 #include "qxhr/qxhr.h"
 
@@ -103,7 +104,6 @@ struct QxhrInstance {
   Result OutputPlanes(int32_t area_num, const AREA_INFO* areas, int32_t band_num, const BANDBMP_INFO2* bands);
   Result OutputBand(int32_t area_num, const AREA_INFO* areas, int32_t band_num, const BANDBMP_INFO2* bands);
   Result CheckBandCounts(int32_t area_num, int32_t band_num);
-  int32_t RowsToDump(int32_t area_num, const AREA_INFO* areas) const;
 
   // Destroyed last to first: the job controller before everything that it borrows.
   qxhr::HSCtrl page_;
@@ -125,7 +125,8 @@ template <class Work>
 QxhrInstance::Result QxhrInstance::Run(qxhr::Operation operation, const char* name, Work&& work) {
   if (name) timing_.Mark((std::string(name) + " \t In").c_str());
   trace_.ClearErrorText();
-  if (!order_.Allows(operation)) return QXHR_ERR_CALL_ORDER;
+  if (!order_.Allows(operation) || (DrivesJob(operation) && qxhr::HostCall::IsRunning(store_)))
+    return QXHR_ERR_CALL_ORDER;
   if (Result r = work()) return r;
   order_.Commit(operation);
   if (name) timing_.Mark((std::string(name) + " \t Out").c_str());

@@ -7,6 +7,15 @@
 
 using namespace qxhr;
 
+namespace {
+
+// For the dumps, which come before the checks.
+std::span<const AREA_INFO> Readable(const AREA_INFO* areas, int32_t count) {
+  return {areas, areas ? static_cast<size_t>(std::max(count, 0)) : 0};
+}
+
+}  // namespace
+
 // Interleaved data: the planes begin at the channels of the first pixel.
 Result QxhrInstance::BandOut(int32_t area_num, const AREA_INFO* areas, int32_t band_num,
                              const BANDBMP_INFO* bands) {
@@ -28,14 +37,14 @@ Result QxhrInstance::BandOut(int32_t area_num, const AREA_INFO* areas, int32_t b
     return 0;
   });
   if (r) return r;
-  trace_.DumpBand(RowsToDump(area_num, areas), {bands, static_cast<size_t>(band_num)});
+  trace_.DumpBand(Readable(areas, area_num), {bands, static_cast<size_t>(band_num)}, page_);
   return OutputPlanes(area_num, areas, band_num, records.data());
 }
 
 Result QxhrInstance::BandOut2(int32_t area_num, const AREA_INFO* areas, int32_t band_num,
                               const BANDBMP_INFO2* bands) {
   if (bands && band_num > 0 && order_.Allows(Operation::kBandOut))
-    trace_.DumpBand(RowsToDump(area_num, areas), {bands, static_cast<size_t>(band_num)}, page_);
+    trace_.DumpBand(Readable(areas, area_num), {bands, static_cast<size_t>(band_num)}, page_);
   return OutputPlanes(area_num, areas, band_num, bands);
 }
 
@@ -99,13 +108,4 @@ Result QxhrInstance::OutputBand(int32_t area_num, const AREA_INFO* areas, int32_
   if (Result r = NeedJobCtrl()) return r;
   page_.SetBandInfo({areas, static_cast<size_t>(area_num)}, band_num);
   return job_->BandOut({page_.areas, {records.data(), static_cast<size_t>(band_num)}});
-}
-
-// Rows of the first area when it lies on the page's image, else 0. Bands are dumped before all their checks.
-int32_t QxhrInstance::RowsToDump(int32_t area_num, const AREA_INFO* areas) const {
-  if (!areas || area_num < 1) return 0;
-  const QxhrRect& band = areas[0].band_rect;
-  const int64_t height = int64_t{page_.images[0].image_size_y} * (page_.skip_pixel + 1);
-  const bool on_page = band.top >= 0 && band.bottom > band.top && band.bottom <= height;
-  return on_page ? band.bottom - band.top : 0;
 }

@@ -262,15 +262,15 @@ TEST(Trace, WritesCallsAndDumpsOnlyBandsOnThePage) {
   ASSERT_EQ(QXHR_StartJob(instance), 0u);
   HostPage page;
   ASSERT_EQ(page.Start(instance), 0u) << instance.ErrorText();
-  std::vector<uint8_t> pixels(400 * 10, 7);
-  BANDBMP_INFO band{pixels.data(), 400, 0};
+  std::vector<uint8_t> pixels(410 * 9 + 400, 7);  // the last line without the gap behind it
+  BANDBMP_INFO band{pixels.data(), 410, 0};
   for (const int32_t top : {0, 10, 45}) {  // the last one leaves the page
     AREA_INFO area{{0, top, 100, top + 10}, {-1, -1, -1, -1}};
     QXHR_BandOut(instance, 1, &area, 1, &band);
   }
   const std::string prefix = instance->trace().logger()->file_prefix;
   ASSERT_NE(prefix, "");
-  EXPECT_EQ(std::filesystem::file_size(prefix + "IMG_p1_i0.dat"), 400u * 20);
+  EXPECT_EQ(std::filesystem::file_size(prefix + "IMG_p1_i0.dat"), 410u * 20);
   EXPECT_TRUE(std::filesystem::exists(prefix + "API.log"));
   EXPECT_TRUE(std::filesystem::exists(prefix + "TableInfo.log"));
 }

@@ -6,6 +6,7 @@
 #include "core/api/api_trace.h"
 #include "core/api/page_description.h"
 #include "core/api/param_store.h"
+#include "core/output/host_call.h"
 
 namespace qxhr {
 namespace {
@@ -55,6 +56,7 @@ Result DeliverBandData(const BandBufferList& band, std::span<const int32_t> ink_
   // Ink amounts are for the maker's own programs.
   if (!halftoned && store.CheckMakerName() != kMakerNameFound) return 0;
 
+  const HostCall call(store);
   for (size_t layer = 0; layer < layers; ++layer) {
     const HTIF_DO_OUTPUT& record = records[layers - 1 - layer];
     const OUTGROUP& group = page.groups[layer];

@@ -4,6 +4,7 @@
 
 #include "common/timing_log.h"
 #include "core/api/param_store.h"
+#include "core/output/host_call.h"
 
 namespace qxhr {
 namespace {
@@ -36,6 +37,7 @@ bool Spooler::SendRaw(std::span<const uint8_t> block) {
 
 bool Spooler::CallHost(std::span<const uint8_t> block, int32_t stage) const {
   if (!IsByteStream()) return true;  // such a host takes bands, no commands
+  const HostCall call(store_);
   const uint32_t length = static_cast<uint32_t>(block.size());
   if (type_ == QXHR_SPOOL_STAGED)
     return reinterpret_cast<QxhrStagedSpoolFunc>(function_)(user_, block.data(), length, stage) != 0;

@@ -98,7 +98,8 @@ uint32_t HTIF_ReInitCheck(void* handle, HTIF_INIT_PARAM* init, uint32_t* need) {
 }
 
 uint32_t HTIF_Terminate(void* handle) {
-  return qxhr::Guard<HtModule>(handle, 0, [](HtModule& module) -> Result {
+  // The object is gone even when the trace lacked memory.
+  qxhr::Guard<HtModule>(handle, 0, [](HtModule& module) -> Result {
     const std::unique_ptr<HtModule> owned(&module);
     module.log().Enter("HTIF_Terminate");
     module.log().Call();
@@ -107,6 +108,7 @@ uint32_t HTIF_Terminate(void* handle) {
     module.log().ReturnNothing();
     return 0;
   });
+  return 0;
 }
 
 // ---- Pages and bands

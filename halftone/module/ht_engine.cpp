@@ -1,5 +1,7 @@
 #include "halftone/module/ht_engine.h"
 
+#include "common/guard.h"
+
 namespace qxhr {
 namespace {
 
@@ -23,7 +25,11 @@ int32_t HtEngine::Traced(const char* function, const Work& work, const Arguments
 }
 
 HtEngine::~HtEngine() {
-  if (instance_) Traced("OZR_CPR_DeleteInstance", [&] { return instance_.reset(), 0; });
+  if (!instance_) return;
+  CatchAll([&]() -> Result {  // the trace needs memory
+    Traced("OZR_CPR_DeleteInstance", [&] { return instance_.reset(), 0; });
+    return 0;
+  });
 }
 
 int32_t HtEngine::Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& host) {

@@ -153,7 +153,8 @@ QXHR_LAYOUT(sizeof(AREA_INFO), 32, 32);
 QXHR_LAYOUT(sizeof(BANDBMP_INFO), 16, 12);
 QXHR_LAYOUT(sizeof(BANDBMP_INFO2), 16, 12);
 
-/* Host functions. They return non-zero when they took the data, 0 to refuse it. */
+/* Host functions. They return non-zero when they took the data, 0 to refuse it. From within them a host can
+   read and set parameters; a call that drives the job or deletes the instance gives QXHR_ERR_CALL_ORDER. */
 typedef int32_t (*QxhrSpoolFunc)(void* user, const uint8_t* data, uint32_t length);
 typedef int32_t (*QxhrStagedSpoolFunc)(void* user, const uint8_t* data, uint32_t length, int32_t stage);
 typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, const int32_t* p_ink_order,
