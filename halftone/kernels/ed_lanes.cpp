@@ -104,6 +104,7 @@ class GroupRun {
 
  private:
   static constexpr int32_t kBlock = TileBlock::kPixels;
+  static_assert(kEdPlaces >= kBlock + 15);  // they are written by sixteens
 
   static int LineOf(int lane) { return lane / kEdGroup; }
   const EdLaneTables* PlaneOf(int lane) const {
@@ -124,7 +125,7 @@ class GroupRun {
     const int32_t before = from + shift - block_;  // steps ahead of the first pixel
     Locate(lane, from, to - from, places + before, codes_[lane] + before);
     std::fill(places, places + std::max(from, first_) + shift - block_, kIdlePlace);
-    std::fill(places + to + shift - block_, places + std::max(steps_, to + shift - block_), kIdlePlace);
+    std::fill(places + to + shift - block_, places + steps_, kIdlePlace);
   }
 
   // Where the entries of `count` pixels stand, and with two bits the codes that their dots would have.
