@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "halftone/engine/records.h"
+#include "halftone/kernels/records.h"
 
 namespace qxhr {
 

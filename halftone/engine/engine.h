@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "halftone/engine/pool.h"
-#include "halftone/engine/records.h"
 #include "halftone/kernels/converter.h"
+#include "halftone/kernels/records.h"
 
 namespace qxhr {
 

@@ -11,8 +11,9 @@
 #include <span>
 #include <vector>
 
-#include "halftone/engine/records.h"
+#include "common/tetrahedron.h"
 #include "halftone/kernels/ink_planes.h"
+#include "halftone/kernels/records.h"
 
 namespace qxhr {
 
@@ -108,23 +109,6 @@ struct GridPlace {
   uint32_t node;
   uint32_t fraction;
 };
-
-struct Tetrahedron {
-  std::array<uint32_t, 4> weight;
-  std::array<size_t, 4> offset;  // of the four corners from the base node
-};
-
-// The path from the base node to the opposite corner runs along the axis with the largest fraction first;
-// equal fractions keep the lower axis first.
-inline Tetrahedron TetrahedronWeights(const std::array<uint32_t, 3>& x, const std::array<size_t, 3>& stride,
-                                      uint32_t full) {
-  int a = 0, b = 1, c = 2;
-  if (x[b] > x[a]) std::swap(a, b);
-  if (x[c] > x[b]) std::swap(b, c);
-  if (x[b] > x[a]) std::swap(a, b);
-  return {{full - x[a], x[a] - x[b], x[b] - x[c], x[c]},
-          {0, stride[a], stride[a] + stride[b], stride[0] + stride[1] + stride[2]}};
-}
 
 // Largest whole number whose square is at most s.
 inline uint32_t SquareRoot(uint64_t s) {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "halftone/engine/records.h"
+#include "halftone/kernels/records.h"
 
 namespace qxhr {
 

@@ -6,8 +6,8 @@
 #include <array>
 #include <cstdint>
 
-#include "halftone/engine/records.h"
 #include "halftone/kernels/ink_planes.h"
+#include "halftone/kernels/records.h"
 
 namespace qxhr {
 
