@@ -11,13 +11,13 @@
 
 #include "common/ini_file.h"
 #include "common/timing_log.h"
-#include "core/api/api_trace.h"
 #include "core/api/call_order.h"
-#include "core/api/page_description.h"
-#include "core/api/param_store.h"
-#include "core/api/param_table.h"
-#include "core/api/pmi_resource.h"
 #include "core/output/host_call.h"
+#include "core/page/api_trace.h"
+#include "core/page/page_description.h"
+#include "core/params/param_store.h"
+#include "core/params/param_table.h"
+#include "core/params/pmi_resource.h"
 #include "core/pipeline/job_controller.h"
 #include "qxhr/qxhr.h"
 

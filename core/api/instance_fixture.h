@@ -1,4 +1,4 @@
-// For the tests of this room: an instance on files of its own, driven through the exported functions, with a
+// For tests that drive a whole instance: an instance on files of its own, driven through the exported functions, with a
 // job controller that only notes what it is handed.
 #pragma once
 

@@ -3,8 +3,8 @@
 
 #include "common/ini_file.h"
 #include "common/instance_files.h"
-#include "core/api/param_store.h"
-#include "core/api/pmi_resource.h"
+#include "core/params/param_store.h"
+#include "core/params/pmi_resource.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 
-#include "core/api/api_trace.h"
-#include "core/api/page_description.h"
-#include "core/api/param_store.h"
 #include "core/output/host_call.h"
+#include "core/page/api_trace.h"
+#include "core/page/page_description.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

@@ -5,8 +5,8 @@
 #include <span>
 
 #include "common/result.h"
+#include "core/output/band_buffer.h"
 #include "core/output/spooler.h"
-#include "core/pipeline/band_buffer.h"
 
 namespace qxhr {
 

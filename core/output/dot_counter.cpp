@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "core/api/page_description.h"
-#include "core/api/param_store.h"
+#include "core/page/page_description.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

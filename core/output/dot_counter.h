@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "common/result.h"
-#include "core/pipeline/band_buffer.h"
+#include "core/output/band_buffer.h"
 #include "qxhr/qxhr.h"
 
 namespace qxhr {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "common/result.h"
-#include "core/api/api_trace.h"
+#include "core/page/api_trace.h"
 
 namespace qxhr {
 

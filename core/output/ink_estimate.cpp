@@ -4,9 +4,9 @@
 #include <string>
 
 #include "common/file_io.h"
-#include "core/api/page_description.h"
-#include "core/api/param_store.h"
 #include "core/output/failure.h"
+#include "core/page/page_description.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

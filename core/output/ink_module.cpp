@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "common/file_io.h"
-#include "core/api/param_store.h"
 #include "core/output/failure.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

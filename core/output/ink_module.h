@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "common/result.h"
-#include "core/pipeline/module_loader.h"
+#include "core/output/module_loader.h"
 #include "qxhr/qxhr.h"
 
 namespace qxhr {

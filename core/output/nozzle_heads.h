@@ -11,9 +11,9 @@
 
 #include "common/platform.h"
 #include "common/result.h"
+#include "core/output/band_buffer.h"
+#include "core/output/module_loader.h"
 #include "core/output/spooler.h"
-#include "core/pipeline/band_buffer.h"
-#include "core/pipeline/module_loader.h"
 
 namespace qxhr {
 

@@ -5,11 +5,11 @@
 
 #include "common/file_io.h"
 #include "common/guard.h"
-#include "core/api/page_description.h"
-#include "core/api/param_store.h"
-#include "core/api/pmi_resource.h"
 #include "core/output/band_delivery.h"
 #include "core/output/failure.h"
+#include "core/page/page_description.h"
+#include "core/params/param_store.h"
+#include "core/params/pmi_resource.h"
 
 namespace qxhr {
 

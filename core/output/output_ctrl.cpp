@@ -6,11 +6,11 @@
 #include <utility>
 
 #include "common/file_io.h"
-#include "core/api/page_description.h"
-#include "core/api/param_store.h"
 #include "core/output/command_resource.h"
 #include "core/output/failure.h"
 #include "core/output/nozzle_output.h"
+#include "core/page/page_description.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

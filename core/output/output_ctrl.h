@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "common/result.h"
+#include "core/output/band_buffer.h"
 #include "core/output/ink_estimate.h"
 #include "core/output/spooler.h"
-#include "core/pipeline/band_buffer.h"
 #include "qxhr/qxhr.h"
 
 namespace qxhr {

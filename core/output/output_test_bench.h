@@ -7,12 +7,12 @@
 #include <utility>
 #include <vector>
 
-#include "core/api/api_trace.h"
-#include "core/api/page_description.h"
-#include "core/api/param_store.h"
-#include "core/api/pmi_resource.h"
 #include "core/output/command_resource_maker.h"
 #include "core/output/output_ctrl.h"
+#include "core/page/api_trace.h"
+#include "core/page/page_description.h"
+#include "core/params/param_store.h"
+#include "core/params/pmi_resource.h"
 #include "tests/support/instance_folder.h"
 #include "tests/support/stand_in.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/pipeline/bit_span.h"
+#include "core/output/bit_span.h"
 
 namespace qxhr {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "core/pipeline/bit_span.h"
+#include "core/output/bit_span.h"
 
 namespace qxhr {
 namespace {

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "common/timing_log.h"
-#include "core/api/param_store.h"
 #include "core/output/host_call.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

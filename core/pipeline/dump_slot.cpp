@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "common/file_io.h"
-#include "core/api/api_trace.h"
-#include "core/api/param_store.h"
+#include "core/page/api_trace.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

@@ -4,10 +4,10 @@
 #include <string>
 
 #include "common/file_io.h"
-#include "core/api/api_trace.h"
-#include "core/api/param_store.h"
-#include "core/api/pmi_resource.h"
 #include "core/output/failure.h"
+#include "core/page/api_trace.h"
+#include "core/params/param_store.h"
+#include "core/params/pmi_resource.h"
 
 namespace qxhr {
 

@@ -9,10 +9,10 @@
 
 #include "common/platform.h"
 #include "common/result.h"
-#include "core/pipeline/band_buffer.h"
+#include "core/output/band_buffer.h"
+#include "core/output/module_loader.h"
 #include "core/pipeline/band_records.h"
 #include "core/pipeline/line_shares.h"
-#include "core/pipeline/module_loader.h"
 #include "core/pipeline/page_images.h"
 
 namespace qxhr {

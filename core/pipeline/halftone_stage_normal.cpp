@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/api/param_store.h"
 #include "core/output/failure.h"
+#include "core/params/param_store.h"
 #include "core/pipeline/layer_subtypes.h"
 
 namespace qxhr {

@@ -4,8 +4,8 @@
 
 #include "common/file_io.h"
 #include "common/guard.h"
-#include "core/api/param_store.h"
 #include "core/output/failure.h"
+#include "core/params/param_store.h"
 #include "core/pipeline/halftone_stage_normal.h"
 
 namespace qxhr {

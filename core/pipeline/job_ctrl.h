@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "core/api/page_description.h"
 #include "core/output/output_ctrl.h"
+#include "core/page/page_description.h"
 #include "core/pipeline/band_records.h"
 #include "core/pipeline/halftone_stage.h"
 #include "core/pipeline/job_controller.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "core/api/param_store.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

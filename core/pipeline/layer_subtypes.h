@@ -5,7 +5,7 @@
 #include <array>
 
 #include "common/result.h"
-#include "core/api/page_description.h"
+#include "core/page/page_description.h"
 
 namespace qxhr {
 

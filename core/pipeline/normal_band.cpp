@@ -3,9 +3,9 @@
 #include <functional>
 
 #include "common/file_io.h"
-#include "core/api/api_trace.h"
 #include "core/output/failure.h"
 #include "core/output/plane_copier.h"
+#include "core/page/api_trace.h"
 #include "core/pipeline/halftone_stage_normal.h"
 #include "core/pipeline/output_groups.h"
 

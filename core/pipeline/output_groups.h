@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "core/api/page_description.h"
+#include "core/page/page_description.h"
 #include "qxhr/htif.h"
 
 namespace qxhr {

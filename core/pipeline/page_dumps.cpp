@@ -1,8 +1,8 @@
 #include "core/pipeline/page_dumps.h"
 
 #include "common/file_io.h"
-#include "core/api/param_store.h"
 #include "core/output/failure.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 

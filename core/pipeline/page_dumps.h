@@ -3,8 +3,8 @@
 
 #include <array>
 
-#include "core/api/page_description.h"
-#include "core/pipeline/band_buffer.h"
+#include "core/output/band_buffer.h"
+#include "core/page/page_description.h"
 #include "core/pipeline/dump_slot.h"
 
 namespace qxhr {

@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "core/api/page_description.h"
+#include "core/page/page_description.h"
 
 namespace qxhr {
 

@@ -1,4 +1,4 @@
-#include "core/api/param_table.h"
+#include "core/params/param_table.h"
 
 #include <algorithm>
 #include <cstring>

@@ -4,9 +4,9 @@
 #include "common/file_io.h"
 #include "common/platform.h"
 #include "common/tdff.h"
-#include "core/api/code_list.h"
-#include "core/api/param_store.h"
-#include "core/api/pmi_resource.h"
+#include "core/params/code_list.h"
+#include "core/params/param_store.h"
+#include "core/params/pmi_resource.h"
 
 namespace qxhr {
 namespace {

@@ -1,9 +1,9 @@
-#include "core/api/page_description.h"
+#include "core/page/page_description.h"
 
 #include <algorithm>
 #include <limits>
 
-#include "core/api/param_store.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 

@@ -1,10 +1,10 @@
-#include "core/api/api_trace.h"
+#include "core/page/api_trace.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "common/logger.h"
-#include "core/api/page_description.h"
+#include "core/page/page_description.h"
 #include "qxhr/params.h"
 
 namespace qxhr {

@@ -2,9 +2,9 @@
 // in percent (for user interfaces), and as three summary percents; whichever is written, all follow.
 #include <algorithm>
 
-#include "core/api/code_list.h"
-#include "core/api/ink_units.h"
-#include "core/api/param_store.h"
+#include "core/params/code_list.h"
+#include "core/params/ink_units.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 

@@ -1,10 +1,10 @@
-#include "core/api/pmi_resource.h"
+#include "core/params/pmi_resource.h"
 
 #include <algorithm>
 #include <limits>
 
 #include "common/file_io.h"
-#include "core/api/code_list.h"
+#include "core/params/code_list.h"
 #include "qxhr/params.h"
 
 namespace qxhr {

@@ -1,5 +1,5 @@
 // What the store does beyond keeping values: print modes, rules, texts, ink amounts, calibration.
-#include "core/api/param_store.h"
+#include "core/params/param_store.h"
 
 #include <cstring>
 

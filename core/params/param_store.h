@@ -14,7 +14,7 @@
 
 #include "common/param_reader.h"
 #include "common/result.h"
-#include "core/api/param_table.h"
+#include "core/params/param_table.h"
 #include "qxhr/qxhr.h"
 
 namespace qxhr {

@@ -1,4 +1,4 @@
-#include "core/api/param_store.h"
+#include "core/params/param_store.h"
 
 #include <strings.h>
 
@@ -7,8 +7,8 @@
 
 #include "common/edit_record.h"
 #include "common/file_io.h"
-#include "core/api/code_list.h"
-#include "core/api/pmi_resource.h"
+#include "core/params/code_list.h"
+#include "core/params/pmi_resource.h"
 
 namespace qxhr {
 namespace {

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "common/byte_reader.h"
-#include "core/api/param_store.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {

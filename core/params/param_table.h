@@ -1,6 +1,6 @@
 // Every setting of a print job: typed parameters under numeric identifiers (page x 256 + index). The table
-// checks and stores; it never knows what a parameter means (core/api/param_store.h does). Modules and outputs
-// read it through ParamReader (common/param_reader.h) over the callbacks at the end.
+// checks and stores; it never knows what a parameter means (core/params/param_store.h does). Modules and
+// outputs read it through ParamReader (common/param_reader.h) over the callbacks at the end.
 #pragma once
 
 #include <array>

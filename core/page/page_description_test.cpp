@@ -1,5 +1,5 @@
 // Page descriptions through the holder alone: what is refused and why, and what the copies hold.
-#include "core/api/page_description.h"
+#include "core/page/page_description.h"
 
 #include <functional>
 

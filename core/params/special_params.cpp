@@ -3,7 +3,7 @@
 #include <cstring>
 #include <limits>
 
-#include "core/api/param_store.h"
+#include "core/params/param_store.h"
 
 namespace qxhr {
 

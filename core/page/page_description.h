@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "common/result.h"
-#include "core/api/code_list.h"
+#include "core/params/code_list.h"
 #include "qxhr/qxhr.h"
 
 namespace qxhr {

@@ -1,4 +1,4 @@
-#include "core/pipeline/module_loader.h"
+#include "core/output/module_loader.h"
 
 namespace qxhr {
 namespace {
