@@ -1,8 +1,8 @@
 // What a new instance waits for: reading a print-mode file of 300 modes and filling the parameter table.
 #include <benchmark/benchmark.h>
 
-#include "core/api/param_store.h"
-#include "core/api/pmi_resource.h"
+#include "core/params/param_store.h"
+#include "core/params/pmi_resource.h"
 #include "tests/support/instance_folder.h"
 
 namespace {

@@ -1,5 +1,5 @@
-// For tests that drive a whole instance: an instance on files of its own, driven through the exported functions, with a
-// job controller that only notes what it is handed.
+// For tests that drive a whole instance: an instance on files of its own, driven through the exported
+// functions, with a job controller that only notes what it is handed.
 #pragma once
 
 #include <gtest/gtest.h>
