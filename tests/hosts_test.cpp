@@ -80,6 +80,29 @@ TEST(Hosts, CantEndTheJobThatIsCallingThem) {
   }
 }
 
+// With a spool buffer the host's function runs beside the host's own calls, and must not spoil their answers.
+TEST(Hosts, CallsFromTheSpoolersThreadLeaveTheHostsOwnAlone) {
+  SampleHost host({.mode = kMode, .threads = 2, .ring_megabytes = 1, .settings = {{"OR", "./log"}}});
+  host.meanwhile = [&host] {
+    int32_t value = 0;
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(host.Get(SampleHost::kPrintMode), std::vector{kMode.number()});
+    EXPECT_EQ(QXHR_SetValue(host.instance, SampleHost::kEstimateInk, &value, 1),
+              uint32_t{QXHR_ERR_CALL_ORDER});
+    EXPECT_EQ(QXHR_GetValue(host.instance, -1, &value, nullptr), uint32_t{QXHR_ERR_PARAM_NOT_SUPPORT});
+  };
+  Image picture = Picture(800);
+  host.Must(QXHR_StartJob(host.instance));
+  host.Must(host.StartPage(picture));
+  for (int32_t top = 0; top < picture.height; top += 20) {
+    host.Must(host.Band(picture, top, top + 20));
+    int32_t count = 0;
+    EXPECT_EQ(QXHR_GetValue(host.instance, -1, nullptr, &count), uint32_t{QXHR_ERR_PARAM_OUTRANGE});
+    EXPECT_EQ(host.ErrorText(), "ParamID convert error -> ConvertParamID()\n");
+  }
+  host.Must(QXHR_EndPage(host.instance, 1));
+  host.Must(QXHR_EndJob(host.instance));
+}
+
 TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
   SampleHost(HostSetup{}).Print(Picture());  // what is loaded once stays
   const Leftovers before = Leftovers::Now();

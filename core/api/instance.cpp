@@ -63,8 +63,16 @@ const std::string* FindPath(const std::vector<PathSetting>& paths, int32_t id) {
 }  // namespace
 
 Result QxhrInstance::Fail(Result code, const std::string& text) {
-  trace_.SetErrorText(text);
+  if (!HostCall::Find(store_)) trace_.SetErrorText(text);
   return code;
+}
+
+bool QxhrInstance::Allows(Operation operation) const {
+  const HostCall* const call = HostCall::Find(store_);
+  if (call && DrivesJob(operation)) return false;
+  // On the spooler's thread the job goes on meanwhile.
+  if (call && call->thread() == HostCall::kSpoolers) return operation == Operation::kRead;
+  return order_.Allows(operation);
 }
 
 Result QxhrInstance::Initialize(const char* settings_path, int32_t spool_type, void* spool_func, void* user) {
@@ -178,7 +186,7 @@ Result QxhrInstance::NeedJobCtrl() {
 }
 
 Result QxhrInstance::DeleteInstance() {
-  if (HostCall::IsRunning(store_)) return QXHR_ERR_CALL_ORDER;
+  if (HostCall::Find(store_)) return QXHR_ERR_CALL_ORDER;
   timing_.Mark("QXHR_DeleteInstance \t In");
   trace_.ClearErrorText();
   if (Result r = NeedJobCtrl()) return r;

@@ -64,14 +64,17 @@ struct QxhrInstance {
   const qxhr::HSCtrl& page() const { return page_; }
   qxhr::CPRTInfoSet& store() { return store_; }
 
-  bool Allows(qxhr::Operation operation) const { return order_.Allows(operation); }
-  void KeepResult(Result r) { origin_ = r & 0x00FF0000, detail_ = r & 0xFFFF; }
+  bool Allows(qxhr::Operation operation) const;
+  void KeepResult(Result r) {
+    if (!qxhr::HostCall::Find(store_)) origin_ = r & 0x00FF0000, detail_ = r & 0xFFFF;
+  }
   int32_t origin() const { return static_cast<int32_t>(origin_); }
   int32_t detail() const { return static_cast<int32_t>(detail_); }
 
  private:
   // The frame of an operation: text of the last call cleared, order checked, work, order committed. With a
-  // name, its begin and end go to the timing log.
+  // name, its begin and end go to the timing log. A call from within the host's own function interrupts
+  // another one, whose text, result and state it leaves alone.
   template <class Work>
   Result Run(qxhr::Operation operation, const char* name, Work&& work);
   Result NeedJobCtrl();
@@ -123,10 +126,14 @@ struct QxhrInstance {
 
 template <class Work>
 QxhrInstance::Result QxhrInstance::Run(qxhr::Operation operation, const char* name, Work&& work) {
+  if (qxhr::HostCall::Find(store_)) {
+    if (!Allows(operation)) return QXHR_ERR_CALL_ORDER;
+    const auto lock = table_.Lock();
+    return work();
+  }
   if (name) timing_.Mark((std::string(name) + " \t In").c_str());
   trace_.ClearErrorText();
-  if (!order_.Allows(operation) || (DrivesJob(operation) && qxhr::HostCall::IsRunning(store_)))
-    return QXHR_ERR_CALL_ORDER;
+  if (!Allows(operation)) return QXHR_ERR_CALL_ORDER;
   if (Result r = work()) return r;
   order_.Commit(operation);
   if (name) timing_.Mark((std::string(name) + " \t Out").c_str());

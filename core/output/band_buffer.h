@@ -4,11 +4,15 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "qxhr/htif.h"
 
 namespace qxhr {
+
+// Bytes of one ink's row.
+inline int32_t RowBytes(const HTIF_DO_OUTPUT& record) { return record.outputLineSize / record.inkNum; }
 
 // One layer of the band.
 struct BandGroupEntry {
@@ -20,6 +24,10 @@ struct BandBufferList {
   int32_t first_line = -1;  // page line of the first row; -1: not known
   int32_t line_count = 0;
   std::vector<BandGroupEntry> entries;  // one, or one per layer and a last one for the conversions
+
+  std::span<const BandGroupEntry> layers() const {
+    return std::span(entries).first(entries.size() > 1 ? entries.size() - 1 : entries.size());
+  }
 
   // Keeps what is there; new records are zero.
   void ResizeGroupBuffers(size_t conversion_count, size_t group_count, size_t entry_count) {

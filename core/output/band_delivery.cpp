@@ -47,7 +47,7 @@ Result DeliverBandData(const BandBufferList& band, std::span<const int32_t> ink_
   const IMAGE_INFO& image = page.images[0];
   const int32_t bits = halftoned ? store.IntOr(kParamHalftoneBitsPerColor, 2) : 8;
   if (bits < 1) return QXHR_ERR_INTERNAL;
-  const int32_t line_bytes = records[0].outputLineSize / records[0].inkNum;
+  const int32_t line_bytes = RowBytes(records[0]);
   // The module scales by whole tenths, so a row may hold less than the resolutions promise.
   const int32_t width =
       std::min(halftoned ? HalftoneWidth(image, store.IntOr(kParamPrintResX, 0)) : image.image_size_x,
@@ -56,7 +56,7 @@ Result DeliverBandData(const BandBufferList& band, std::span<const int32_t> ink_
   // Ink amounts are for the maker's own programs.
   if (!halftoned && store.CheckMakerName() != kMakerNameFound) return 0;
 
-  const HostCall call(store);
+  const HostCall call(store, HostCall::kHosts);
   for (size_t layer = 0; layer < layers; ++layer) {
     const HTIF_DO_OUTPUT& record = records[layers - 1 - layer];
     const OUTGROUP& group = page.groups[layer];

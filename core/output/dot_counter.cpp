@@ -127,11 +127,9 @@ Result DotCounter::StartPage(const HSCtrl& page, std::span<const int32_t> ink_co
 
 Result DotCounter::Count(const BandBufferList& band) {
   if (band.entries.empty()) return QXHR_ERR_PARAM;
-  // With several layers the last entry holds the conversions, which are in the layers already.
-  const size_t layers = std::max<size_t>(band.entries.size() - 1, 1);
-  for (size_t i = 0; i < layers; ++i)
-    for (size_t group = 0; group < std::min(group_count_, band.entries[i].groups.size()); ++group)
-      if (Result r = CountRecord(band.entries[i].groups[group])) return r;
+  for (const BandGroupEntry& layer : band.layers())
+    for (size_t group = 0; group < std::min(group_count_, layer.groups.size()); ++group)
+      if (Result r = CountRecord(layer.groups[group])) return r;
   Store(kParamJobRawDotCount, raw_);
   return 0;
 }
@@ -140,7 +138,7 @@ Result DotCounter::CountRecord(const HTIF_DO_OUTPUT& record) {
   if (record.outputLineNum <= 0) return 0;
   if (record.inkNum <= 0 || record.outputLineSize < 0) return QXHR_ERR_INTERNAL;
   const size_t plane_bytes =
-      static_cast<size_t>(record.outputLineSize / record.inkNum) * static_cast<size_t>(record.outputLineNum);
+      static_cast<size_t>(RowBytes(record)) * static_cast<size_t>(record.outputLineNum);
   const size_t planes = std::min(static_cast<size_t>(record.inkNum), positions_.size());
   for (size_t plane = 0; plane < planes; ++plane) {
     if (positions_[plane] < 0) continue;

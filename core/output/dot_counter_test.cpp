@@ -79,7 +79,7 @@ TEST(InkEstimate, WeighsDotsByDropletSize) {
     output.StartJob();
     EXPECT_EQ(bench.StartPage(), 0u);
     EXPECT_EQ(bench.SendBand(0, 400, c.rows), 0u);
-    EXPECT_EQ(output.EndPage(1, 0), 0u);
+    EXPECT_EQ(output.EndPage(1), 0u);
     ASSERT_EQ(bench.Amounts().size(), 4u);
     EXPECT_EQ(bench.Amounts()[0], c.amount);
   }
@@ -98,7 +98,7 @@ TEST(InkEstimate, HandsTheModuleEachInksOwnDots) {
   bench.planes = {0};
   EXPECT_EQ(bench.StartPage(), 0u);
   EXPECT_EQ(bench.SendBand(0, 16, 0xFF), 0u);
-  EXPECT_EQ(output.EndPage(1, 0), 0u);
+  EXPECT_EQ(output.EndPage(1), 0u);
   const auto calls = bench.ink().Calls();
   const auto counts = std::find_if(calls.begin(), calls.end(), [](const StandInCall& call) {
     return std::string(call.function) == "VlAddDotCount";

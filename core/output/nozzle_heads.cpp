@@ -57,7 +57,7 @@ void NozzleHeads::AbandonPage() {
 
 Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count, int32_t threads) {
   if (band.entries.empty()) return 0;
-  if (band.entries.size() < static_cast<size_t>(count_)) return QXHR_ERR_INTERNAL;
+  if (band.layers().size() < static_cast<size_t>(count_)) return QXHR_ERR_INTERNAL;
   if (!spooler_.SetStage(kStageBand)) return QXHR_ERR_OUTPUT;
 
   std::array<NMIF_DO_PARAM, kMaxHeads> bands{};

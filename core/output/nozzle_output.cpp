@@ -44,7 +44,7 @@ Result NozzleMapOutput::PreparePage(HSCtrl& page) {
 // --- page start
 
 Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
-                                  std::span<const uint8_t> plane_indices, int32_t banner_mode) {
+                                  std::span<const uint8_t> plane_indices) {
   if (!ink_codes.data() || !plane_indices.data()) return QXHR_ERR_PARAM;
   if (!heads_) return QXHR_ERR_INTERNAL;
   page_ = &page;
@@ -53,7 +53,8 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   const int32_t stacked_heads = store_.IntOr(kParamStackedLayerCount, 0);
   const int32_t head_count = split_heads ? split_heads : stacked_heads ? stacked_heads : 1;
   reordering_ = split_heads > 1;
-  if (PrintOn() && (head_count < 1 || head_count > NozzleHeads::kMaxHeads)) return QXHR_ERR_PARAM_OUTRANGE;
+  if (PrintOn())
+    if (Result r = CheckHeads(head_count)) return r;
 
   if (reordering_) {
     const std::optional<int32_t> bits = store_.Int(kParamHalftoneBitsPerColor);
@@ -72,7 +73,7 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   const Result result = CatchAll([&]() -> Result {
     if (PrintOn())
       if (Result r = StartHeads(head_count, ink_codes, plane_indices)) return r;
-    if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices, banner_mode)) return r;
+    if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
     return spooler_->Release() && spooler_->WaitDrained() ? QXHR_OK : QXHR_ERR_OUTPUT;
   });
   if (result != 0) {
@@ -81,6 +82,21 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
     spooler_->DropHeld();
   }
   return result;
+}
+
+// The module takes several output groups on one head and without interleaving alone: anywhere else one of
+// them would be lost or printed in another's ink.
+Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
+  const int32_t groups = page_->group_count;
+  const bool interleaves = store_.IntOr(kParamNozzleMapEngine, 0) == 1;
+  if (head_count < 1 || head_count > NozzleHeads::kMaxHeads) return QXHR_ERR_PARAM_OUTRANGE;
+  if (head_count > 1 && interleaves)
+    return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE,
+                      MessageText("An interleaving print mode prints with one head, not %d\n", head_count));
+  if (groups > 1 && (head_count > 1 || interleaves))
+    return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE,
+                      MessageText("This print mode prints one output group, not %d\n", groups));
+  return 0;
 }
 
 PassReorder::Format NozzleMapOutput::RowFormat(int32_t head_count, size_t ink_count) const {
@@ -100,7 +116,7 @@ PassReorder::Format NozzleMapOutput::RowFormat(int32_t head_count, size_t ink_co
 // In continuous printing the next page may begin within a head line, so the last rows wait for those that
 // share it. Whatever can't go on so is printed before the page begins.
 Result NozzleMapOutput::FinishLastPage(const PassReorder::Format& next) {
-  const bool continuous = !repeat_ && store_.IntOr(kParamBannerMode, 0) != 0;
+  const bool continuous = NextPaperMode() != 0;
   if (continuous && next == row_format_) return 0;
   if (Result r = FeedRest()) return r;
   reorder_.Reset();
@@ -161,7 +177,7 @@ Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
   if (band.entries.empty() || band.entries[0].groups.empty()) return QXHR_ERR_INTERNAL;
   const HTIF_DO_OUTPUT& record = band.entries[0].groups[0];
   if (record.inkNum <= 0) return QXHR_ERR_INTERNAL;
-  const int32_t line_bytes = record.outputLineSize / record.inkNum;
+  const int32_t line_bytes = RowBytes(record);
 
   if (!reorder_.IsSetUp()) {
     for (const int32_t id : {kParamHalftoneBitsPerColor, kParamPrintResX, kParamPrintResY,
@@ -194,8 +210,9 @@ Result NozzleMapOutput::FeedBlock() {
   BandBufferList band;
   band.first_line = block.first_line;
   band.line_count = block.line_count;
-  band.ResizeGroupBuffers(0, 1, static_cast<size_t>(heads_->count()));
-  for (size_t head = 0; head < band.entries.size(); ++head) {
+  const size_t heads = static_cast<size_t>(heads_->count());
+  band.ResizeGroupBuffers(0, 1, heads + 1);
+  for (size_t head = 0; head < heads; ++head) {
     HTIF_DO_OUTPUT& record = band.entries[head].groups[0];
     record.outputData = block.data + head * block.head_bytes;
     record.outputLineNum = block.line_count;
@@ -213,24 +230,22 @@ int32_t NozzleMapOutput::Threads() const { return store_.IntOr(kParamThreadCount
 
 // --- ends
 
-Result NozzleMapOutput::EndPage(int32_t terminate, int32_t banner_mode) {
+Result NozzleMapOutput::EndPage(int32_t terminate) {
   if (PrintOn()) {
-    // In continuous printing the heads' pages go on over the host's pages, until the job ends.
-    const bool goes_on = !repeat_ && banner_mode != 0;
-    if (!goes_on)
+    // Where the paper goes on, so do the heads' pages, until the job ends.
+    if (!PaperGoesOn())
       if (Result r = FeedRest()) return r;
     if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
-    if (!goes_on)
+    if (!PaperGoesOn())
       if (Result r = heads_->EndPages()) return r | kFromOutput;
   }
-  return OutputCtrl::EndPage(terminate, banner_mode);
+  return OutputCtrl::EndPage(terminate);
 }
 
 Result NozzleMapOutput::EndJob() {
   FirstFailure failure;
   if (heads_) {  // also when the host has switched to counting since the last page
-    const bool continuous = store_.IntOr(kParamBannerMode, 0) != 0;
-    if (continuous && page_open_ && !ended_in_repeat_) {
+    if (PaperGoesOn() && page_open_) {
       failure.Add(FeedRest());
       if (Result r = heads_->EndPages()) failure.Add(r | kFromOutput);
     }

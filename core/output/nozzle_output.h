@@ -22,15 +22,16 @@ class NozzleMapOutput : public OutputCtrl {
 
   Result Initialize(void* spool_function, void* user) override;
   Result PreparePage(HSCtrl& page) override;
-  Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes, std::span<const uint8_t> plane_indices,
-                   int32_t banner_mode) override;
+  Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
+                   std::span<const uint8_t> plane_indices) override;
   Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) override;
-  Result EndPage(int32_t terminate, int32_t banner_mode) override;
+  Result EndPage(int32_t terminate) override;
   Result EndJob() override;
 
  private:
   void Release() override;
   PassReorder::Format RowFormat(int32_t head_count, size_t ink_count) const;
+  Result CheckHeads(int32_t head_count) const;
   Result FinishLastPage(const PassReorder::Format& next);
   Result StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
                     std::span<const uint8_t> plane_indices);

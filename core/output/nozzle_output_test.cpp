@@ -51,7 +51,7 @@ TEST(NozzleMapOutput, SeveralHeadsSendOneBlockPerBandUnit) {
 
   // A long band is handed on unit by unit; what is left goes out at the page's end, head by head.
   EXPECT_EQ(bench.SendBand(16, 20, 'c'), 0u);
-  EXPECT_EQ(bench.output->EndPage(1, 0), 0u);
+  EXPECT_EQ(bench.output->EndPage(1), 0u);
   const std::string c(64, 'c');
   const std::string rest(16, 'c');
   EXPECT_EQ(BytesOf(bench.taken),
@@ -111,8 +111,8 @@ TEST(NozzleMapOutput, ContinuousPagesGoOnOverThePagesOfTheHost) {
   OutputCtrl& output = bench.Open();
   output.StartJob();
   for (int page = 0; page < 2; ++page) {
-    bench.StartPage(1);
-    output.EndPage(1, 1);
+    bench.StartPage();
+    output.EndPage(1);
   }
   EXPECT_EQ(bench.nozzle_map().Functions(), (std::vector<std::string>{"NMIF_Initialize", "NMIF_Initialize"}));
   bench.nozzle_map().Clear();
@@ -148,7 +148,7 @@ TEST(NozzleMapOutput, SplitsFineRowsAmongTheHeads) {
   EXPECT_EQ(bench.StartPage(), 0u);
   bench.taken.clear();
   for (int32_t line = 0; line < 36; line += 6) EXPECT_EQ(bench.SendBand(line, 6, 0x1B), 0u);
-  EXPECT_EQ(output.EndPage(1, 0), 0u);
+  EXPECT_EQ(output.EndPage(1), 0u);
 
   // 0x1B holds the pixels 0 1 2 3: 0 2 0 2 to one head, 1 3 1 3 to its neighbour.
   const auto rows = [](uint8_t byte, int lines) {
@@ -185,12 +185,12 @@ TEST(NozzleMapOutput, SendsNoHeadLineTwiceInABanner) {
     bench.store.SetNumber(kParamBannerMode, 1);
     OutputCtrl& output = bench.Open(QXHR_SPOOL_COMMANDS);
     output.StartJob();
-    EXPECT_EQ(bench.StartPage(1), 0u);
+    EXPECT_EQ(bench.StartPage(), 0u);
     EXPECT_EQ(bench.SendBand(0, 31), 0u);
-    EXPECT_EQ(output.EndPage(1, 1), 0u);
+    EXPECT_EQ(output.EndPage(1), 0u);
     if (c.repeat) output.StartRepeatMode();
     bench.page.images[0].image_size_x = c.next_width;
-    EXPECT_EQ(bench.StartPage(1), 0u);
+    EXPECT_EQ(bench.StartPage(), 0u);
     bench.nozzle_map().Clear();
     EXPECT_EQ(bench.SendBand(c.first_row, 32), 0u);
     const auto calls = bench.nozzle_map().Calls();

@@ -15,8 +15,9 @@
 namespace qxhr {
 namespace {
 
-enum BannerMode : int32_t { kCutPaper = 0, kBanner = 1, kColourBase = 2 };
-bool IsBannerMode(int32_t mode) { return mode >= kCutPaper && mode <= kColourBase; }
+// Parameter 777.
+enum PaperMode : int32_t { kCutPaper = 0, kBanner = 1, kColourBase = 2 };
+bool IsPaperMode(int32_t mode) { return mode >= kCutPaper && mode <= kColourBase; }
 
 constexpr int32_t kPageEnded = 12;  // for the rules of the print-mode file
 
@@ -42,6 +43,10 @@ bool OutputCtrl::DotCountOn() const {
 bool OutputCtrl::InkCalcOn() const {
   const int32_t mode = store_.IntOr(kParamJobInkAmountCalcMode, 0);
   return DotCountOn() && (mode == 1 || mode == 2);
+}
+
+int32_t OutputCtrl::NextPaperMode() const {
+  return repeat_ ? kCutPaper : store_.IntOr(kParamBannerMode, kCutPaper);
 }
 
 // --- instance and job
@@ -76,7 +81,7 @@ Result OutputCtrl::StartJob() {
   if (InkCalcOn() && ink_.module())
     if (Result r = ink_.module()->StartJob()) return r;
   first_page_ = banner_done_ = page_open_ = first_layer_ = true;
-  ended_in_repeat_ = false;
+  paper_mode_ = IsPaperMode(NextPaperMode()) ? NextPaperMode() : kCutPaper;
   end_commands_.clear();
   return 0;
 }
@@ -102,12 +107,9 @@ Result OutputCtrl::EndJob() {
 }
 
 Result OutputCtrl::SendJobEnd() {
-  const int32_t mode = ended_in_repeat_ ? kCutPaper : store_.IntOr(kParamBannerMode, kCutPaper);
   FirstFailure failure;
   failure.AddSent(spooler_->WaitDrained());
-  Result commands = 0;
-  if (!IsBannerMode(mode)) commands = QXHR_ERR_PARAM_OUTRANGE;
-  if (mode == kBanner) commands = SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage});
+  Result commands = EjectBanner();
   if (commands == 0) commands = SendEnd(kStageJob, {kCommandEndJob});
   failure.Add(commands);
   return failure.result();
@@ -131,18 +133,18 @@ void OutputCtrl::Release() {
 // --- pages
 
 Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
-                             std::span<const uint8_t> plane_indices, int32_t banner_mode) {
+                             std::span<const uint8_t> plane_indices) {
   if (!ink_codes.data() || !plane_indices.data()) return QXHR_ERR_PARAM;
   if (!spooler_) return QXHR_ERR_INTERNAL;
   spooler_->StartPage();
   page_ = &page;
 
-  const std::optional<int32_t> parameter = store_.Int(kParamBannerMode);
-  if (!parameter) return QXHR_ERR_PARAM;
-  const int32_t mode = repeat_ ? kCutPaper : *parameter;
-  if (!IsBannerMode(mode)) return QXHR_ERR_PARAM_OUTRANGE;
+  const std::optional<int32_t> banner_mode = store_.Int(kParamBannerMode);
+  if (!banner_mode) return QXHR_ERR_PARAM;
+  const int32_t mode = NextPaperMode();
+  if (!IsPaperMode(mode)) return QXHR_ERR_PARAM_OUTRANGE;
 
-  ink_.ResetAmounts(page, InkCalcOn(), banner_mode, false);
+  ink_.ResetAmounts(page, InkCalcOn(), *banner_mode, false);
   if (DotCountOn())
     if (Result r = ink_.StartCounting(page, ink_codes)) return r;
   if (InkCalcOn() && ink_.module())
@@ -153,7 +155,7 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
   first_page_ = banner_done_ = false;
   first_layer_ = store_.IntOr(kParamFirstLayerDone, 0) == 0;
   page_open_ = true;
-  ended_in_repeat_ = false;
+  paper_mode_ = mode;
   page_counted_ = false;
   end_commands_.clear();
   return 0;
@@ -167,6 +169,8 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
     const char* failure;
     int32_t value;  // in the failure's text
   };
+  if (mode != kBanner && !first_page_)
+    if (Result r = EjectBanner()) return r;  // the last pages' paper was to go on
   const bool later_page = !first_page_ && !banner_done_;
   const Step steps[] = {
       {mode == kBanner && first_page_ && !banner_done_, kStagePage, kCommandEjectPage,
@@ -193,34 +197,38 @@ void OutputCtrl::InkArea(const AREA_INFO& area) {
   if (InkCalcOn() && ink_.module()) ink_.module()->WidenArea(area.clip_rect);
 }
 
-Result OutputCtrl::EndPage(int32_t terminate, int32_t banner_mode) {
-  if (DotCountOn() && !page_counted_) {
-    page_counted_ = true;
-    if (Result r = ink_.EndCounting()) return r;
-    if (InkCalcOn())
-      if (Result r = ink_.AddPage(*page_)) return r;
-  }
-
-  ended_in_repeat_ = repeat_;
-  FirstFailure lost;
-  if (terminate == 0 && spooler_) lost.AddSent(spooler_->DiscardAfterMarker());
+Result OutputCtrl::EndPage(int32_t terminate) {
+  FirstFailure failure;
+  failure.Add(CountPage());  // the sheet leaves the printer all the same
+  if (terminate == 0 && spooler_) failure.AddSent(spooler_->DiscardAfterMarker());
   if (Result r = store_.ApplyDependentParams())
     return LogFailure(trace_, r, "EndPage: Internal parameter setting error\n");
   if (!repeat_) store_.SetNumber(kParamPageEndState, kPageEnded);
   if (PrintOn())
-    if (Result r = SendPageEnd(terminate, repeat_ ? kCutPaper : banner_mode)) return r;
-  if (spooler_) lost.AddSent(spooler_->WaitDrained());
-  return lost.result();
+    if (Result r = SendPageEnd(terminate)) return r;
+  if (spooler_) failure.AddSent(spooler_->WaitDrained());
+  return failure.result();
 }
 
-Result OutputCtrl::SendPageEnd(int32_t terminate, int32_t mode) {
+Result OutputCtrl::CountPage() {
+  if (!DotCountOn() || std::exchange(page_counted_, true)) return 0;
+  if (Result r = ink_.EndCounting()) return r;
+  return InkCalcOn() ? ink_.AddPage(*page_) : 0;
+}
+
+Result OutputCtrl::SendPageEnd(int32_t terminate) {
   if (terminate == 0 && end_commands_.empty()) {  // too late behind the others
     if (Result r = SendEnd(kStagePage, {kCommandEarlyEnd})) return r;
     page_open_ = false;
   }
-  if (mode == kCutPaper) return SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage});
-  if (mode == kColourBase) return SendEnd(kStagePage, {kCommandEjectPage});
-  return IsBannerMode(mode) ? 0 : QXHR_ERR_PARAM_OUTRANGE;
+  if (paper_mode_ == kCutPaper) return SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage});
+  if (paper_mode_ == kColourBase) return SendEnd(kStagePage, {kCommandEjectPage});
+  return 0;
+}
+
+// Paper that was to go on ends with the job, or where the next page asks for a sheet of its own.
+Result OutputCtrl::EjectBanner() {
+  return paper_mode_ == kBanner ? SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage}) : 0;
 }
 
 // Leaves out what the host has taken already: a page or job whose end failed is ended once more.

@@ -36,7 +36,7 @@ class OutputCtrl {
   virtual Result PreparePage(HSCtrl&) { return 0; }
   // Ink codes and plane indices of the band data's ink planes, 20 at most.
   virtual Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
-                           std::span<const uint8_t> plane_indices, int32_t banner_mode);
+                           std::span<const uint8_t> plane_indices);
   Result BeginPrint();
   // `ink_codes`: the band's planes. Lines left out between two bands are blank. Rows that the output keeps go
   // out with later ones or at the end.
@@ -44,7 +44,7 @@ class OutputCtrl {
   void InkArea(const AREA_INFO& area);  // with its clip in page coordinates
   // `terminate` 0: an early end, data that the host has not taken yet are dropped. After a failure it may be
   // called again and does what is left to do.
-  virtual Result EndPage(int32_t terminate, int32_t banner_mode);
+  virtual Result EndPage(int32_t terminate);
   Result StartRepeatMode();
   Result DoRepeat();
   Result EndRepeatMode();
@@ -58,6 +58,11 @@ class OutputCtrl {
   bool PrintOn() const;    // the job sends commands and data
   bool InkCalcOn() const;  // the dots are turned into ink amounts
   virtual void Release();
+  // What the printer does with the paper behind a page that starts now.
+  int32_t NextPaperMode() const;
+  // Of the last page that started, until the next one has: its end and the job's go by it, whatever the host
+  // writes meanwhile.
+  bool PaperGoesOn() const { return paper_mode_ != 0; }
 
   const int32_t spool_type_;
   CPRTInfoSet& store_;
@@ -65,20 +70,22 @@ class OutputCtrl {
   HSCtrl* page_;
   std::unique_ptr<Spooler> spooler_;  // from Initialize to Release
   bool repeat_ = false;               // in repeat mode
-  bool ended_in_repeat_ = false;      // the last page did
   bool page_open_ = false;            // command 6 has not ended it
 
  private:
   Result SendAt(StageMark mark, std::initializer_list<uint32_t> commands);
   Result SendAlone(StageMark mark, uint32_t command);
   Result SendPageStart(int32_t mode);
-  Result SendPageEnd(int32_t terminate, int32_t mode);
+  Result CountPage();
+  Result SendPageEnd(int32_t terminate);
+  Result EjectBanner();
   Result SendJobEnd();
   Result SendEnd(StageMark mark, std::initializer_list<uint32_t> commands);
   void StartCallbackThread();
 
   std::unique_ptr<CommandResource> commands_;
   InkEstimate ink_;
+  int32_t paper_mode_ = 0;
   bool first_page_ = false;  // of the job
   bool banner_done_ = false;
   bool first_layer_ = false;

@@ -76,9 +76,9 @@ TEST(OutputCtrl, SendsTheCommandsOfAJobInOrder) {
     EXPECT_EQ(bench.Taken(),
               c.dot_count_mode == 2 ? std::vector<Block>{} : (std::vector<Block>{{100, "c2"}, {100, "c1"}}));
     for (const std::vector<Block>& expected : {c.first_page, c.second_page}) {
-      EXPECT_EQ(bench.StartPage(c.banner_mode), 0u);
+      EXPECT_EQ(bench.StartPage(), 0u);
       EXPECT_EQ(bench.SendBand(0, 8), 0u);
-      EXPECT_EQ(output.EndPage(c.terminate, c.banner_mode), 0u);
+      EXPECT_EQ(output.EndPage(c.terminate), 0u);
       EXPECT_EQ(bench.Taken(), expected);
     }
     EXPECT_EQ(output.EndJob(), 0u);
@@ -97,9 +97,9 @@ TEST(OutputCtrl, RepeatedPagesEndLikeCutPaperInABannerJob) {
   output.StartRepeatMode();
   bench.Taken();
   for (int page = 0; page < 2; ++page) {
-    EXPECT_EQ(bench.StartPage(1), 0u);
+    EXPECT_EQ(bench.StartPage(), 0u);
     EXPECT_EQ(bench.SendBand(0, 8), 0u);
-    EXPECT_EQ(output.EndPage(1, 1), 0u);
+    EXPECT_EQ(output.EndPage(1), 0u);
   }
   EXPECT_EQ(output.DoRepeat(), 0u);
   EXPECT_EQ(output.EndRepeatMode(), 0u);
@@ -138,7 +138,7 @@ TEST(OutputCtrl, TellsTheHostWhatItRefused) {
       };
       if (note(output.StartJob()) && note(bench.StartPage())) {
         note(bench.SendBand(0, 8));
-        note(output.EndPage(1, 0));
+        note(output.EndPage(1));
       }
       note(output.EndJob());
       note(output.Terminate());
@@ -157,7 +157,7 @@ TEST(OutputCtrl, ThePageIsTheSameThroughTheRing) {
     for (int page = 0; page < 2; ++page) {
       bench.StartPage();
       for (int32_t line = 0; line < 4000; line += 100) bench.SendBand(line, 100, static_cast<uint8_t>(line));
-      output.EndPage(1, 0);
+      output.EndPage(1);
     }
     EXPECT_EQ(output.EndJob(), 0u);
     return bench.taken;
@@ -184,9 +184,9 @@ TEST(OutputCtrl, AFailedEndGoesOnWhereItStopped) {
       bench.StartPage();
       bench.Taken();
       bench.refuse = c.refused;
-      EXPECT_EQ(output.EndPage(c.terminate, 0), static_cast<Result>(QXHR_ERR_OUTPUT));
+      EXPECT_EQ(output.EndPage(c.terminate), static_cast<Result>(QXHR_ERR_OUTPUT));
       bench.refuse.clear();
-      EXPECT_EQ(output.EndPage(c.terminate_again, 0), 0u);
+      EXPECT_EQ(output.EndPage(c.terminate_again), 0u);
       EXPECT_EQ(bench.Taken(), c.sent);
     }
     for (const char* refused : {"c7", "c8", "c9"}) {  // a banner ends with its job
@@ -195,8 +195,8 @@ TEST(OutputCtrl, AFailedEndGoesOnWhereItStopped) {
       bench.store.SetNumber(kParamBannerMode, 1);
       OutputCtrl& output = bench.Open();
       output.StartJob();
-      bench.StartPage(1);
-      output.EndPage(1, 1);
+      bench.StartPage();
+      output.EndPage(1);
       bench.Taken();
       bench.refuse = refused;
       EXPECT_EQ(output.EndJob(), static_cast<Result>(QXHR_ERR_OUTPUT));

@@ -56,7 +56,7 @@ class OutputTestBench {
     return *output_;
   }
 
-  Result StartPage(int32_t banner_mode = 0) { return output_->StartPage(page, inks, planes, banner_mode); }
+  Result StartPage() { return output_->StartPage(page, inks, planes); }
 
   // `lines` lines of line_bytes bytes an ink, all `byte`.
   Result SendBand(int32_t first_line, int32_t lines, uint8_t byte = 0x11) {

@@ -50,18 +50,18 @@ struct PaperBench : OutputTestBench {
     OutputCtrl& output = Open(QXHR_SPOOL_COMMANDS);
     EXPECT_EQ(open_result, 0u) << trace.logger()->last_error;
     EXPECT_EQ(output.StartJob(), 0u);
-    EXPECT_EQ(StartPage(banner), 0u) << trace.logger()->last_error;
+    EXPECT_EQ(StartPage(), 0u) << trace.logger()->last_error;
     for (size_t sent = 0; sent < bands.size(); ++sent) {
       const auto& [top, bottom] = bands[sent];
       if (banner && sent > 0 && sent % kBandsOfPage == 0) {
-        EXPECT_EQ(output.EndPage(1, banner), 0u);
+        EXPECT_EQ(output.EndPage(1), 0u);
         if (heads > 1 && sent % 2 == 0) ++page.images[0].image_size_y;  // begins a new job in the module
-        EXPECT_EQ(StartPage(banner), 0u) << trace.logger()->last_error;
+        EXPECT_EQ(StartPage(), 0u) << trace.logger()->last_error;
       }
       BandBufferList band;
       band.first_line = top;
       band.line_count = bottom - top;
-      band.ResizeGroupBuffers(0, 1, rows.size());
+      band.ResizeGroupBuffers(0, 1, rows.size() > 1 ? rows.size() + 1 : 1);
       for (size_t i = 0; i < rows.size(); ++i) {
         HTIF_DO_OUTPUT& record = band.entries[i].groups[0];
         record.outputData = const_cast<uint8_t*>(rows[i].data()) + top * kRowBytes;
@@ -71,7 +71,7 @@ struct PaperBench : OutputTestBench {
       }
       EXPECT_EQ(output.OutputBand(band, inks), 0u);
     }
-    EXPECT_EQ(output.EndPage(1, banner), 0u);
+    EXPECT_EQ(output.EndPage(1), 0u);
     EXPECT_EQ(output.EndJob(), 0u);
 
     std::vector<uint8_t> commands;

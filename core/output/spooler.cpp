@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "common/timing_log.h"
-#include "core/output/host_call.h"
 #include "core/params/param_store.h"
 
 namespace qxhr {
@@ -32,12 +31,12 @@ bool Spooler::Send(std::span<const uint8_t> block) {
 bool Spooler::SendRaw(std::span<const uint8_t> block) {
   if (timing_ && !std::exchange(command_marked_, true)) timing_->Mark("Send 1st Command \t");
   if (timing_ && data_seen_ && !std::exchange(data_marked_, true)) timing_->Mark("Send 1st Ht Data \t");
-  return ring_.IsRunning() ? ring_.Write(block) : CallHost(block, stage_);
+  return ring_.IsRunning() ? ring_.Write(block) : CallHost(block, stage_, HostCall::kHosts);
 }
 
-bool Spooler::CallHost(std::span<const uint8_t> block, int32_t stage) const {
+bool Spooler::CallHost(std::span<const uint8_t> block, int32_t stage, HostCall::Thread thread) const {
   if (!IsByteStream()) return true;  // such a host takes bands, no commands
-  const HostCall call(store_);
+  const HostCall call(store_, thread);
   const uint32_t length = static_cast<uint32_t>(block.size());
   if (type_ == QXHR_SPOOL_STAGED)
     return reinterpret_cast<QxhrStagedSpoolFunc>(function_)(user_, block.data(), length, stage) != 0;
@@ -64,8 +63,9 @@ bool Spooler::SetStage(StageMark mark) {
 
 Result Spooler::StartCallbackThread(int32_t* megabytes) {
   if (!IsByteStream()) return 0;
-  const Result result = ring_.Start(
-      megabytes, [this](std::span<const uint8_t> block, int32_t stage) { return CallHost(block, stage); });
+  const Result result = ring_.Start(megabytes, [this](std::span<const uint8_t> block, int32_t stage) {
+    return CallHost(block, stage, HostCall::kSpoolers);
+  });
   ring_.SetStage(stage_);
   return result;
 }

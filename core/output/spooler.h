@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/result.h"
+#include "core/output/host_call.h"
 #include "core/output/spool_ring.h"
 #include "qxhr/qxhr.h"
 
@@ -62,7 +63,7 @@ class Spooler {
   void StartPage() { data_seen_ = data_marked_ = false; }
 
  private:
-  bool CallHost(std::span<const uint8_t> block, int32_t stage) const;
+  bool CallHost(std::span<const uint8_t> block, int32_t stage, HostCall::Thread thread) const;
 
   int32_t type_;
   void* function_;

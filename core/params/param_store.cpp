@@ -237,7 +237,7 @@ Result CPRTInfoSet::EnumPmIndex(int32_t* modes, int32_t* count) {
     });
   }
   *count = static_cast<int32_t>(found.size());
-  if (table_) StoreNumber(kParamPrintModeCount, *count);
+  if (table_ && IntOr(kParamPrintModeCount, -1) != *count) StoreNumber(kParamPrintModeCount, *count);
   if (!modes) return QXHR_ERR_BUFFER_SHORT;
   if (room < 0) return QXHR_ERR_PARAM_OUTRANGE;
   std::copy_n(found.begin(), std::min(room, *count), modes);

@@ -129,6 +129,7 @@ const ParamTypeInfo* FindParamType(int32_t type) {
 }
 
 void ParamTable::Reset() {
+  const auto lock = Lock();
   if (IsReady()) old_pages_.push_back(std::move(pages_));
   for (size_t page = 0; page < pages_.size(); ++page)
     pages_[page] = std::vector<ParamEntry>(static_cast<size_t>(kEntries[page]));
@@ -217,6 +218,7 @@ Result ParamTable::SetValue(int32_t id, const void* values, int32_t count, bool 
 }
 
 void ParamTable::Store(ParamEntry& entry, const ParamTypeInfo& type, const void* values, int32_t count) {
+  const auto lock = Lock();
   if (!type.is_array) {
     const int32_t flag = entry.type == kParamBool && ElementAt<int32_t>(values, 0) != 0;
     std::memmove(entry.scalar.data(), entry.type == kParamBool ? &flag : values,
@@ -276,6 +278,7 @@ Result ParamTable::ResetValue(int32_t id) {
   if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
   const ParamTypeInfo* type = FindParamType(entry->type);
   if (!type) return QXHR_ERR_INTERNAL;
+  const auto lock = Lock();
   entry->scalar = {};
   entry->count = type->is_array ? -1 : 1;
   return 0;

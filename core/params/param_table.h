@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <mutex>
 #include <span>
 #include <string>
 #include <vector>
@@ -49,6 +50,9 @@ struct ParamEntry {
 
 class ParamTable {
  public:
+  // Every write takes it. A thread other than the one that writes holds it while it reads.
+  std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(mutex_); }
+
   // Makes all entries anew, undefined.
   void Reset();
   bool IsReady() const { return !pages_[1].empty(); }
@@ -94,6 +98,7 @@ class ParamTable {
 
   void Store(ParamEntry& entry, const ParamTypeInfo& type, const void* values, int32_t count);
 
+  mutable std::recursive_mutex mutex_;
   Pages pages_;
   std::vector<Pages> old_pages_;
   std::vector<std::vector<uint8_t>> old_buffers_;

@@ -10,16 +10,16 @@ namespace {
 constexpr int32_t kId = 768;
 constexpr Result kRange = QXHR_ERR_PARAM_OUTRANGE, kNull = QXHR_ERR_PARAM_NOT_SUPPORT;
 
-ParamTable TableWith(int32_t type, ParamLimits limits = {}) {
-  ParamTable table;
-  table.Reset();
-  ParamEntry* entry = table.GetItem(kId);
-  entry->id = kId;
-  entry->type = type;
-  entry->limits = std::move(limits);
-  table.ResetValue(kId);
-  return table;
-}
+struct OneParam : ParamTable {
+  explicit OneParam(int32_t type, ParamLimits limits = {}) {
+    Reset();
+    ParamEntry* entry = GetItem(kId);
+    entry->id = kId;
+    entry->type = type;
+    entry->limits = std::move(limits);
+    ResetValue(kId);
+  }
+};
 
 ParamLimits Ranges(std::vector<IntRange> ranges) {
   return {kCheckRanges, std::move(ranges), {}, 0, {}, false};
@@ -37,7 +37,7 @@ TEST(ParamTable, KnowsItsIdentifiers) {
 }
 
 TEST(ParamTable, ChecksScalars) {
-  ParamTable table = TableWith(kParamSint32, Ranges({{0, 5}, {8, 9}}));
+  OneParam table(kParamSint32, Ranges({{0, 5}, {8, 9}}));
   const int32_t five[] = {5, 5}, six = 6;
   EXPECT_EQ(table.SetValue(kId, five, 1, true), 0u);
   EXPECT_EQ(table.SetValue(kId, &six, 1, true), kRange);
@@ -47,16 +47,16 @@ TEST(ParamTable, ChecksScalars) {
   EXPECT_EQ(table.CopyValue(kId, &value, &count, true), 0u);
   EXPECT_EQ(value, 5);
 
-  table = TableWith(kParamDouble, Ranges({{0, 10}}));
+  OneParam number(kParamDouble, Ranges({{0, 10}}));
   const struct {
     double value;
     Result expected;
   } kDoubles[] = {{10.0, 0}, {10.5, kRange}, {std::nan(""), kRange}};
-  for (const auto& c : kDoubles) EXPECT_EQ(table.SetValue(kId, &c.value, 1, true), c.expected) << c.value;
+  for (const auto& c : kDoubles) EXPECT_EQ(number.SetValue(kId, &c.value, 1, true), c.expected) << c.value;
 }
 
 TEST(ParamTable, ShowsBoolAsOneByteToModules) {
-  ParamTable table = TableWith(kParamBool);
+  OneParam table(kParamBool);
   const int32_t given = 256;
   ASSERT_EQ(table.SetValue(kId, &given, 1, true), 0u);
   void* value = nullptr;
@@ -70,7 +70,7 @@ TEST(ParamTable, ChecksTextsAndCounts) {
   ParamLimits limits;
   limits.count_check = 1;
   limits.count_ranges = {{2, 5}};
-  ParamTable table = TableWith(kParamString, limits);
+  OneParam table(kParamString, limits);
   EXPECT_EQ(table.SetValue(kId, "abcde", 5, false), kRange) << "no terminator";
   EXPECT_EQ(table.SetValue(kId, "abcd", 5, false), 0u);
   EXPECT_EQ(table.SetValue(kId, "abcde", 6, false), kRange) << "too long";
@@ -83,7 +83,7 @@ TEST(ParamTable, ChecksTextsAndCounts) {
 }
 
 TEST(ParamTable, HidesByAccess) {
-  ParamTable table = TableWith(kParamSint32);
+  OneParam table(kParamSint32);
   const int32_t value = 1;
   const struct {
     int32_t access;
@@ -100,7 +100,7 @@ TEST(ParamTable, HidesByAccess) {
 
 // Modules keep pointers into the storage for a whole job.
 TEST(ParamTable, KeepsOldValuesReadable) {
-  ParamTable table = TableWith(kParamSint32Array);
+  OneParam table(kParamSint32Array);
   const std::vector<int32_t> ten(10, 7);
   uint8_t *first = nullptr, *later = nullptr;
   ASSERT_EQ(table.SetValue(kId, ten.data(), 10, false), 0u);
@@ -140,7 +140,7 @@ TEST(ParamTable, ConvertsWhatDoesNotComeFromTheHost) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(testing::Message() << c.type << " from " << c.stored.type);
     std::vector<uint8_t> elements;
-    EXPECT_EQ(TableWith(c.type).ToElements(kId, c.stored, elements), c.expected);
+    EXPECT_EQ(OneParam(c.type).ToElements(kId, c.stored, elements), c.expected);
     if (c.expected == 0) {
       EXPECT_EQ(elements.size(), c.bytes);
     }

@@ -33,6 +33,7 @@ Result JobCtrl::Initialize(void* spool_func, void* user) {
 
 Result JobCtrl::StartJob() {
   stage_->StartJob();
+  dumps_.StartJob(store_, trace_);
   return output_->StartJob();
 }
 
@@ -69,7 +70,7 @@ Result JobCtrl::StartPage(HSCtrl& page) {
 
   if (Result r = CheckHalftoneResolution()) return r;
   const Result result = OpenPage();
-  if (result) stage_->EndPage();  // the host may start another one
+  if (result) ClosePage();  // the host may start another one
   return result;
 }
 
@@ -85,16 +86,23 @@ Result JobCtrl::CheckHalftoneResolution() {
 
 Result JobCtrl::OpenPage() {
   if (Result r = stage_->StartPage(*page_, images_, banner_mode_)) return r;
-  return output_->StartPage(*page_, stage_->inks(), stage_->plane_indices(), banner_mode_);
+  if (Result r = dumps_.OpenPage(*page_, store_)) return LogFailure(trace_, r, "Fail [Debug] file open()\n");
+  return output_->StartPage(*page_, stage_->inks(), stage_->plane_indices());
 }
 
 Result JobCtrl::EndPage(int32_t terminate) {
   if (!std::exchange(flushed_, true))
     if (Result r = Flush()) return r;
   if (!output_ended_)
-    if (Result r = output_->EndPage(terminate, banner_mode_)) return From(kFromOutput, r);
+    if (Result r = output_->EndPage(terminate)) return From(kFromOutput, r);
   output_ended_ = true;
-  return stage_->EndPage();
+  return ClosePage();
+}
+
+Result JobCtrl::ClosePage() {
+  if (Result r = stage_->EndPage()) return r;
+  const Result dumps = dumps_.ClosePage();
+  return dumps ? LogFailure(trace_, dumps, "Fail [Debug] file terminate()\n") : 0;
 }
 
 // --- bands
@@ -143,6 +151,7 @@ Result JobCtrl::Flush() {
 
 Result JobCtrl::Output() {
   if (stage_->rows().line_count == 0) return 0;
+  if (Result r = dumps_.WriteRows(stage_->rows())) return r;
   return From(kFromOutput, output_->OutputBand(stage_->rows(), stage_->inks()));
 }
 

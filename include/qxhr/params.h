@@ -1,4 +1,5 @@
-/* Numeric identifiers of the core's parameters, by name. Internal identifiers: page x 256 + index. */
+/* Not for hosts, whose numbers come with the printer: the core's own identifiers of parameters, by name.
+   Page x 256 + index. */
 #ifndef QXHR_PARAMS_H_
 #define QXHR_PARAMS_H_
 

@@ -77,8 +77,8 @@ typedef struct CCC {
 } CCC;
 
 typedef struct BASE_INFO {
-  int32_t paper_size_id;
-  int32_t paper_size_x; /* printer dots */
+  int32_t paper_size_id; /* papers are numbered by the printer's print-mode file */
+  int32_t paper_size_x;  /* printer dots; 0: the engine writes the size of a paper that the file knows */
   int32_t paper_size_y;
   int32_t out_group_info_num; /* 0 to 3; 0 means one group of all inks */
   OUTGROUP* p_out_group_info;
@@ -94,6 +94,8 @@ typedef struct IMAGE_INFO {
   int32_t data_type;
   int32_t data_ch_num;
   int32_t* p_data_ch_code;
+  /* From a channel's sample to its next one: 3 in 24-bit RGB, 1 in 8-bit planes. With 4 in RGB the fourth
+     byte is the pixel's object type, not padding; 0 for none. */
   int32_t bytes_for_next_pixel;
 } IMAGE_INFO;
 
@@ -107,7 +109,7 @@ typedef struct CONV_INFO {
   int32_t image_index;
   int32_t out_ink_num;
   int32_t* p_out_ink_code;
-  int32_t color_reproduction;
+  int32_t color_reproduction; /* numbered by the print-mode file, too; each goes with a kind of image */
   int32_t custom_param_num;
   QXHR_CUSTOM_PARAM* p_custom_param;
 } CONV_INFO;
@@ -120,18 +122,18 @@ typedef struct QxhrRect {
 } QxhrRect;
 
 typedef struct AREA_INFO {
-  QxhrRect band_rect; /* page coordinates */
+  QxhrRect band_rect; /* in pixels of the image, not in printer dots */
   QxhrRect clip_rect; /* relative to the band; -1 anywhere means not clipped */
 } AREA_INFO;
 
 typedef struct BANDBMP_INFO {
-  uint8_t* p_bits;
-  int32_t bytes_for_next_line;
+  uint8_t* p_bits;             /* the pixel at the left and top of the band */
+  int32_t bytes_for_next_line; /* not checked against the width: too few print another picture, no error */
   int32_t area_info_index;
 } BANDBMP_INFO;
 
 typedef struct BANDBMP_INFO2 {
-  uint8_t** pp_bits; /* one pointer per channel of the image */
+  uint8_t** pp_bits; /* one pointer per channel; RGB has a fourth, to object types or null */
   int32_t bytes_for_next_line;
   int32_t area_info_index;
 } BANDBMP_INFO2;
@@ -154,7 +156,9 @@ QXHR_LAYOUT(sizeof(BANDBMP_INFO), 16, 12);
 QXHR_LAYOUT(sizeof(BANDBMP_INFO2), 16, 12);
 
 /* Host functions. They return non-zero when they took the data, 0 to refuse it. From within them a host can
-   read and set parameters; a call that drives the job or deletes the instance gives QXHR_ERR_CALL_ORDER. */
+   read parameters, and set them unless the settings file asks for a spool buffer: then the function runs on
+   another thread, beside the job. Anything else gives QXHR_ERR_CALL_ORDER. Such calls leave no details for
+   QXHR_GetErrDetails, which tells of the call that they interrupt. */
 typedef int32_t (*QxhrSpoolFunc)(void* user, const uint8_t* data, uint32_t length);
 typedef int32_t (*QxhrStagedSpoolFunc)(void* user, const uint8_t* data, uint32_t length, int32_t stage);
 typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, const int32_t* p_ink_order,
@@ -162,13 +166,34 @@ typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, 
                                 int32_t bytes_for_next_line, int32_t layer_number);
 
 /* `spool_func` is one of the three types above, as the spool type says; it may be called from another thread
-   when the settings file asks for a spool buffer. All functions return a main result code. */
+   when the settings file asks for a spool buffer. All functions return a main result code.
+
+   The settings file has lines KEY=value. Paths that begin with ./ or ../ are seen from its folder.
+
+     PM                  print-mode file: print modes, papers and parameters of the printer
+     HT, HR              halftone module and its resource
+     NM, MR              nozzle-mapping module and its resource
+     CR                  the printer's commands
+     AM, AR              ink module and its resource; without the two there is no ink estimate
+     OR                  folder for logs; must exist
+     IB                  folder for image dumps; must exist
+     LogLevel            what is logged besides calls and failures: a sum of the bits in qxhr/logger.h
+     DefSpoolType        spool type of hosts that name none
+     HT_ThreadNum        threads that share the work
+     NM_SpoolBufferSize  megabytes of the spool buffer; 0: none
+     Time                timing log, written by QXHR_DeleteInstance; a path from the host's own folder
+
+   Why no instance was created stands in the newest *ErrStrInfo.log of the log folder; for that folder see
+   QXHR_GetErrDetails. */
 QXHR_EXPORT uint32_t QXHR_CreateInstance(QxhrInstance** handle, const char* settings_path, void* spool_func,
                                          void* user);
 QXHR_EXPORT uint32_t QXHR_CreateInstance2(QxhrInstance** handle, const char* settings_path,
                                           int32_t spool_func_type, void* spool_func, void* user);
 QXHR_EXPORT uint32_t QXHR_DeleteInstance(QxhrInstance* handle);
 
+/* StartJob; for every page StartPage, bands, EndPage; EndJob. Bands go down the page: lines above the end of
+   the one before are left out without an error, lines that no band brings stay white. `terminate` is 1 at a
+   page's normal end; 0 breaks it off and drops the bands that still wait in the spool buffer. */
 QXHR_EXPORT uint32_t QXHR_StartJob(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_EndJob(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_StartPage(QxhrInstance* handle, BASE_INFO* base_info, int32_t image_info_num,
@@ -182,11 +207,14 @@ QXHR_EXPORT uint32_t QXHR_HtBandOutIA(QxhrInstance* handle, int32_t area_info_nu
                                       int32_t bandbmp_info_num, BANDBMP_INFO2* p_bandbmp_info,
                                       int32_t reserved);
 
+/* Within a job, between pages: StartRepeatMode; pages, with DoRepeat before each but the first;
+   EndRepeatMode. */
 QXHR_EXPORT uint32_t QXHR_StartRepeatMode(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_DoRepeat(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_EndRepeatMode(QxhrInstance* handle);
 
-/* Parameters by public identifier; counts are elements. A null buffer asks for the count. */
+/* Parameters by public identifier; counts are elements. A null buffer asks for the count. Nothing can be
+   set while a page is open. */
 QXHR_EXPORT uint32_t QXHR_GetValue(QxhrInstance* handle, int32_t param_id, void* p_value,
                                    int32_t* p_value_num);
 QXHR_EXPORT uint32_t QXHR_SetValue(QxhrInstance* handle, int32_t param_id, void* p_value, int32_t value_num);
@@ -195,7 +223,9 @@ QXHR_EXPORT uint32_t QXHR_EnumPmInfoID(QxhrInstance* handle, int32_t* p_param_id
 QXHR_EXPORT uint32_t QXHR_GetPmInfoValue(QxhrInstance* handle, int32_t pmindex, int32_t param_id,
                                          int32_t* p_value, int32_t* p_data_num);
 
-/* Component, detail and text of the last failure; the text belongs to the instance. */
+/* Component, detail and text of the last call's failure; the text belongs to the instance. There is none
+   without a log folder: OR in the settings file, or /tmp/qxhrlog when only the user can write there. Some
+   failures, such as calls at the wrong time, never have one. */
 QXHR_EXPORT uint32_t QXHR_GetErrDetails(QxhrInstance* handle, int32_t* origin, int32_t* detail, char** text);
 
 /* For the printer's own utilities. The misspelt name is the contract. */
