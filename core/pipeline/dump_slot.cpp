@@ -65,7 +65,7 @@ Result DumpSlot::OpenPage(const Page& page) {
 
 Result DumpSlot::WriteRows(const HTIF_DO_OUTPUT& rows) {
   if (prefix_.empty() || rows.inkNum <= 0) return 0;
-  const int32_t from_bytes = rows.outputLineSize / rows.inkNum;
+  const int32_t from_bytes = RowBytes(rows);
   const size_t copied = static_cast<size_t>(std::min(from_bytes, row_bytes_));
   const int64_t offset = rows.vPos * LineBytes();
   FileIO file(raw_path_, kFileUpdate);

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "common/result.h"
-#include "qxhr/htif.h"
+#include "core/output/band_buffer.h"
 
 namespace qxhr {
 

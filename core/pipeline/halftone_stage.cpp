@@ -2,14 +2,22 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "common/file_io.h"
 #include "core/output/failure.h"
 #include "core/page/api_trace.h"
 #include "core/params/param_store.h"
 #include "core/params/pmi_resource.h"
+#include "core/pipeline/layer_subtypes.h"
 
 namespace qxhr {
+namespace {
+
+constexpr int32_t kMostChannelPlanes =
+    std::extent_v<decltype(HTIF_DO_PARAM::cccLines)> / 2;  // two lines each
+
+}  // namespace
 
 Result HalftoneStage::BindModule() {
   const auto fail = [&](Result code, const std::string& text) {
@@ -30,6 +38,21 @@ Result HalftoneStage::BindModule() {
   return 0;
 }
 
+// --- pages
+
+Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode) {
+  if (Result r = DescribePage(page, images, banner_mode)) return r;
+  if (Result r = InitializeInstances()) return r;
+  if (Result r = OpenInstances()) return r;
+  if (Result r = ReadProcessUnit()) return r;
+  if (Result r = ReadInkOrder()) return r;
+  rows_ = {};
+  rows_.ResizeGroupBuffers(Conversions().size(), static_cast<size_t>(page.group_count),
+                           layer_count_ + (in_layers_ ? 1 : 0));
+  for (ShareRows& share : shares_) share.layers.resize(layer_count_);
+  return 0;
+}
+
 Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images, int32_t banner_mode) {
   page_ = &page;
   images_ = &images;
@@ -44,6 +67,34 @@ Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images, int32_t ban
       !(is_printed && store_.IntOr(kParamNozzleMapEngine, 0) != 0))
     return LogFailure(trace_, QXHR_ERR_INTERNAL,
                       "PrintModeIndex resource file(QXIDS32_H_OUT_INKSET_ALL) is wrong. \n");
+
+  if (ChannelPlanes() > kMostChannelPlanes)
+    return LogFailure(trace_, QXHR_ERR_PARAM,
+                      MessageText("%d conversion channels and switching images: a page has %d at most\n",
+                                  static_cast<int32_t>(ChannelPlanes()), kMostChannelPlanes));
+
+  ink_amounts_ = page.spool_type == QXHR_SPOOL_INK_AMOUNTS;
+  resolution_y_ = store_.IntOr(kParamHalftoneResY, 0);
+  if (!store_.Int(kParamHalftoneBitsPerColor)) return QXHR_ERR_INTERNAL;
+  bits_ = store_.IntOr(kParamHalftoneBitsPerColor, 1);
+  return 0;
+}
+
+// The module makes an instance when there is none, and prepares one that it knows for the new page.
+Result HalftoneStage::InitializeInstances() {
+  std::array<int32_t, kMaxConversions> subtypes;
+  if (AssignLayerSubtypes(*page_, store_, subtypes)) return QXHR_ERR_PARAM_OUTRANGE;
+  if (!repeat_)
+    if (Result r = store_.SetNumber(kParamLayerCounter, 0)) return r;
+
+  HTIF_INIT_PARAM init = InitRecord();
+  for (size_t c = 0; c < Conversions().size(); ++c) {
+    init.ht_conv_index = static_cast<int32_t>(c);
+    init.ht_input_img_is_white = page_->tinted_white[c];
+    init.cmm_subtype_proper = subtypes[c];
+    for (int32_t t = 0; t < thread_count_; ++t)
+      if (Result r = Initialize(conversions_[c].threads[static_cast<size_t>(t)], init)) return r;
+  }
   return 0;
 }
 
@@ -66,25 +117,112 @@ HTIF_INIT_PARAM HalftoneStage::InitRecord() {
   return init;
 }
 
-Result HalftoneStage::ReadInkOrder(void* instance) {
+// Banner mode prints the pages one below the other, also when their images' resolutions differ. The module
+// drops rows above those that it made, so the page begins at the first line whose rows are all new.
+void HalftoneStage::PlacePage() {
+  const int32_t percent = std::max(Percent(), 1);
+  if (banner_mode_ == 0) page_top_ = 0;
+  if (page_top_ > 0)
+    page_top_ = static_cast<int32_t>((int64_t{page_top_} * page_percent_ + percent - 1) / percent);
+  page_percent_ = percent;
+  page_bottom_ = 0;
+}
+
+Result HalftoneStage::OpenInstances() {
+  PlacePage();
+  const auto open = [&](Instance& instance) -> Result {
+    if (Result r = module_->StartPage(instance.handle, nullptr)) return r;
+    instance.page_open = true;
+    return page_top_ == 0 ? module_->SetVPosition(instance.handle, 0) : 0;
+  };
+  for (Conversion& conversion : Conversions())
+    for (Instances& instances : std::span(conversion.threads).first(static_cast<size_t>(thread_count_)))
+      if (Result r = instances.ForEach(open)) return r | kFromHalftone;
+  return 0;
+}
+
+Result HalftoneStage::ReadProcessUnit() {
+  uint32_t rows = 0, is_split = 0, heads = 0;
+  if (Result r = module_->GetProcessLine(FirstInstance(), &rows)) return r;
+  if (Result r = module_->GetMsshtInfo(FirstInstance(), &is_split, &heads)) return r;
+  // Rows for several heads would not fit the buffer sizes that the module asks for.
+  if (rows < 1 || rows > INT32_MAX || heads != 1) return QXHR_ERR_INTERNAL;
+  process_rows_ = static_cast<int32_t>(rows);
+  return 0;
+}
+
+Result HalftoneStage::ReadInkOrder() {
   plane_indices_.fill(0);
   if (!module_->GetInkOrder) return 0;
   uint32_t count = 0;
   uint8_t* order = nullptr;
-  if (Result r = module_->GetInkOrder(instance, &count, &order))
+  if (Result r = module_->GetInkOrder(conversions_[0].threads[0].dots(), &count, &order))
     return LogFailure(trace_, r, "Can't get ink order\n");
   if (order) std::copy_n(order, std::min<size_t>(count, plane_indices_.size()), plane_indices_.begin());
   return 0;
 }
 
-void HalftoneStage::ToPrinterOrder(std::span<const int32_t> from0, std::span<const int32_t> from255,
-                                   int32_t* to0, int32_t* to255, int32_t count) const {
-  for (size_t i = 0; i < from0.size(); ++i) {
+// --- ends
+
+Result HalftoneStage::EndPage() {
+  page_top_ = banner_mode_ == 0 ? 0 : page_top_ + page_bottom_;
+  page_bottom_ = 0;
+  FirstFailure failure;
+  const auto end = [&](Instance& instance) -> Result {
+    if (std::exchange(instance.page_open, false)) failure.Add(module_->EndPage(instance.handle));
+    return 0;
+  };
+  for (Conversion& conversion : conversions_)
+    for (Instances& instances : conversion.threads) instances.ForEach(end);
+  return failure.result() ? failure.result() | kFromHalftone : 0;
+}
+
+Result HalftoneStage::EndJob() {
+  repeat_ = false;
+  const Result result = EndInstances();
+  return result ? result | kFromHalftone : 0;
+}
+
+Result HalftoneStage::EndInstances() {
+  FirstFailure failure;
+  const auto end = [&](Instance& instance) -> Result {
+    if (!instance.handle) return 0;
+    const Result result = module_->Terminate(instance.handle);
+    failure.Add(result);
+    if (result == 0) instance = {};
+    return 0;
+  };
+  for (Conversion& conversion : conversions_)
+    for (Instances& instances : conversion.threads) instances.ForEach(end);
+  return failure.result();
+}
+
+// --- for the printer's utilities
+
+Result HalftoneStage::GetIDFData1(uint8_t* output, const uint8_t* input) {
+  // The module writes a byte for every source ink; the host has room for the first conversion's inks.
+  const int32_t room = page_->conversions[0].out_ink_num;
+  std::array<uint8_t, kMaxCodes> inks{};
+  std::copy_n(output, room, inks.begin());
+  if (Result r = module_->GetColorConvertData(FirstInstance(), inks.data(), const_cast<uint8_t*>(input)))
+    return r;
+  std::copy_n(inks.begin(), room, output);
+  return 0;
+}
+
+Result HalftoneStage::GetIDFData2(int32_t* dg_lut0, int32_t* dg_lut255, int32_t* dg_sml0, int32_t* dg_sml255,
+                                  int32_t count) {
+  std::vector<int32_t> small0(inks().size()), small255(inks().size());
+  if (Result r = module_->GetDoubleGammaOrg(FirstInstance(), dg_lut0, dg_lut255, small0.data(),
+                                            small255.data(), static_cast<int32_t>(inks().size())))
+    return r;
+  for (size_t i = 0; i < inks().size(); ++i) {  // the host's lists have the order of all inks
     const int32_t position = page_->all_inks.Find(inks()[i]);
     if (position < 0 || position >= count) continue;
-    to0[position] = from0[i];
-    to255[position] = from255[i];
+    dg_sml0[position] = small0[i];
+    dg_sml255[position] = small255[i];
   }
+  return 0;
 }
 
 }  // namespace qxhr

@@ -1,11 +1,13 @@
 // Between the job controller and the halftone module: shares a band's lines among threads, each with module
-// instances of its own, and gathers what comes out into the page's output groups. This base holds what does
-// not depend on how the lines are halftoned: the module itself and the description of the page for it.
+// instances of its own, and gathers what comes out into the page's output groups, layer by layer. Which
+// instances there are, and how they make rows of lines, is the subclasses' matter.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "common/platform.h"
 #include "common/result.h"
@@ -19,59 +21,170 @@ namespace qxhr {
 
 class HalftoneStage {
  public:
-  // Both belong to the instance and outlive the stage.
-  HalftoneStage(CPRTInfoSet& store, ApiTrace& trace) : store_(store), trace_(trace) {}
-  virtual ~HalftoneStage() = default;
+  // Store and trace belong to the instance and outlive the stage.
+  HalftoneStage(CPRTInfoSet& store, ApiTrace& trace, bool in_layers)
+      : in_layers_(in_layers), store_(store), trace_(trace) {}
+  virtual ~HalftoneStage() { EndInstances(); }
   HalftoneStage(const HalftoneStage&) = delete;
   HalftoneStage& operator=(const HalftoneStage&) = delete;
 
   Result BindModule();
   void SetRepeatMode(bool on) { repeat_ = on; }  // layers are then numbered over the pages
+  bool repeat_mode() const { return repeat_; }
 
-  virtual void StartJob() = 0;
+  void StartJob() { page_top_ = 0; }
   // Page and images are borrowed until the next page start. With a banner mode the rows' positions go on from
   // the page before.
-  virtual Result StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode) = 0;
+  virtual Result StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode);
   // rows() then holds what came out; lines that the module keeps come with the next band or Flush.
-  virtual Result Halftone(const BandRecords& band) = 0;
-  virtual Result Flush() = 0;
-  virtual Result EndPage() = 0;  // also of a page whose start failed; every step once, the first failure
-  virtual Result EndJob() = 0;
+  Result Halftone(const BandRecords& band);
+  Result Flush();
+  Result EndPage();  // also of a page whose start failed; every step once, the first failure
+  Result EndJob();
 
-  virtual Result GetIDFData1(uint8_t* output, const uint8_t* input) = 0;
-  virtual Result GetIDFData2(int32_t* dg_lut0, int32_t* dg_lut255, int32_t* dg_sml0, int32_t* dg_sml255,
-                             int32_t count) = 0;
+  Result GetIDFData1(uint8_t* output, const uint8_t* input);
+  Result GetIDFData2(int32_t* dg_lut0, int32_t* dg_lut255, int32_t* dg_sml0, int32_t* dg_sml255,
+                     int32_t count);
 
   const BandBufferList& rows() const { return rows_; }  // of the last call; valid until the next one
   std::span<const int32_t> inks() const { return page_->ht_out_inks.list(); }  // one plane each in rows()
   std::span<const uint8_t> plane_indices() const { return plane_indices_; }    // the module's numbers of them
   int32_t thread_count() const { return thread_count_; }                       // of this page
   Workers& workers() { return workers_; }
+  bool in_layers() const { return in_layers_; }
 
  protected:
-  // Takes over what a page's start brings, and checks it.
-  Result DescribePage(HSCtrl& page, PageImages& images, int32_t banner_mode);
+  struct Instance {
+    void* handle = nullptr;
+    bool page_open = false;
+  };
+  // The module instances of one conversion and thread.
+  struct Instances {
+    Instance conversion;           // takes the host's lines
+    std::vector<Instance> layers;  // make the dots; none: the conversion does
+
+    void* dots() const { return layers.empty() ? conversion.handle : layers[0].handle; }
+    template <class Work>
+    Result ForEach(Work&& work) {  // as far as the first failure
+      if (Result r = work(conversion)) return r;
+      for (Instance& layer : layers)
+        if (Result r = work(layer)) return r;
+      return 0;
+    }
+  };
+  struct Conversion {
+    std::array<Instances, kMaxThreads> threads;
+    std::vector<uint8_t> rows;  // of the current band: in each layer a plane of band_rows_ rows for each ink
+    int32_t row_bytes = 0;      // of one ink
+    size_t layer_bytes = 0;
+  };
+  using ConversionRows = std::array<HTIF_DO_OUTPUT, kMaxConversions>;
+  // What comes out of a thread's share of the lines.
+  struct ShareRows {
+    int32_t thread = 0;
+    int32_t first_row = 0;  // in the buffers
+    std::vector<ConversionRows> layers;
+
+    void Begin(int32_t its_thread, int32_t its_first_row) {
+      thread = its_thread;
+      first_row = its_first_row;
+      std::ranges::fill(layers, ConversionRows{});
+    }
+    // Conversion 0's, where it prints: every other conversion has as many.
+    const HTIF_DO_OUTPUT& Lines() const {
+      const auto lines = [](const ConversionRows& layer) { return layer[0].outputLineNum; };
+      return (*std::ranges::max_element(layers, {}, lines))[0];
+    }
+  };
+
+  // --- what differs. Lines of one conversion become rows by calls of Collect.
+  virtual Result Initialize(Instances& instances, HTIF_INIT_PARAM init) = 0;
+  virtual Result HalftoneLines(size_t conversion, HTIF_DO_PARAM& lines, ShareRows& share) = 0;
+  virtual Result FlushLines(size_t conversion, ShareRows& share) = 0;  // those that the module kept
+
+  // One call for more rows of a conversion in a layer, added to those that are done.
+  template <class Call>
+  Result Collect(size_t conversion, size_t layer, ShareRows& share, Call&& call) {
+    HTIF_DO_OUTPUT rows = NextRows(conversion, layer, share);
+    if (Result r = call(rows)) return r;
+    return AddRows(conversion, rows, share.first_row, share.layers[layer][conversion]);
+  }
+
   // Everything but what differs from instance to instance.
   HTIF_INIT_PARAM InitRecord();
-  Result ReadInkOrder(void* instance);
-  // Two lists in the order of the output inks, into lists of `count` values in the order of all inks.
-  void ToPrinterOrder(std::span<const int32_t> from0, std::span<const int32_t> from255, int32_t* to0,
-                      int32_t* to255, int32_t count) const;
+  std::span<Conversion> Conversions() {
+    return std::span(conversions_).first(static_cast<size_t>(page_->conversion_count));
+  }
+  // Planes that choose the conversion pixel by pixel; in layers, those that switch inks off go with them.
+  size_t ChannelPlanes() const {
+    return page_->ccc.size() + static_cast<size_t>(in_layers_ ? page_->marked_images.count : 0);
+  }
+  Instances& InstancesOf(size_t conversion, const ShareRows& share) {
+    return conversions_[conversion].threads[static_cast<size_t>(share.thread)];
+  }
+  const IMAGE_INFO& ImageOf(size_t conversion) const {
+    return images_->images[static_cast<size_t>(page_->conversions[conversion].image_index)];
+  }
+  Result EndInstances();
 
+  const bool in_layers_;  // every row is printed several times, in the end by a head each
   CPRTInfoSet& store_;
   ApiTrace& trace_;
   HalftoneModuleLoader module_;  // before all that lives in the module or has run its code
-  Workers workers_;
   HSCtrl* page_ = nullptr;
   PageImages* images_ = nullptr;
+  std::array<Conversion, kMaxConversions> conversions_;
   BandBufferList rows_;
+  size_t layer_count_ = 1;
   int32_t thread_count_ = 1;
-  int32_t banner_mode_ = 0;
-  bool repeat_ = false;
+  bool ink_amounts_ = false;  // 8-bit amounts in the image's resolution instead of dots
 
  private:
+  struct KeptRows {
+    int32_t thread = 0;
+    int32_t count = 0;  // 0: no module keeps any
+  };
+
+  // halftone_stage.cpp: job and page
+  void* FirstInstance() const { return conversions_[0].threads[0].conversion.handle; }
+  Result DescribePage(HSCtrl& page, PageImages& images, int32_t banner_mode);
+  Result InitializeInstances();
+  void PlacePage();
+  Result OpenInstances();
+  Result ReadProcessUnit();
+  Result ReadInkOrder();
+
+  // stage_band.cpp: one band, or the lines left at a page's end
+  Result FindKeptRows(KeptRows& kept);
+  int32_t Percent() const;
+  Result SizeBuffers(int64_t rows);
+  Result HalftoneShare(const BandRecords& band, const LineShare& lines, ShareRows& share);
+  HTIF_DO_PARAM DescribeShare(const BandRecords& band, const CONV_INFO& conversion, const LineShare& share);
+  void ListConversionPlanes(const BandRecords& band);
+  Result CopyHalftoned(const HTIF_DO_PARAM& share, size_t conversion, HTIF_DO_OUTPUT& rows) const;
+  HTIF_DO_OUTPUT NextRows(size_t conversion, size_t layer, const ShareRows& share);
+  Result AddRows(size_t conversion, const HTIF_DO_OUTPUT& rows, int32_t first_row, HTIF_DO_OUTPUT& done);
+  void GatherGroups(const ShareRows& share);
+  void PublishRows(std::span<const ShareRows> shares);
+
+  Workers workers_;
+  std::vector<uint8_t> group_rows_;  // laid out like the conversions' rows, for every layer and output group
+  std::array<ShareRows, kMaxThreads> shares_;
+  std::vector<BANDBMP_INFO2> ccc_bitmaps_;  // of the images that choose the conversion pixel by pixel
+  std::vector<BANDBMP_INFO2> marked_bitmaps_;
   std::array<uint8_t, kMaxCodes> plane_indices_{};
+
   int32_t resources_stale_ = 0;  // the first instance that builds its resources anew clears it
+  int32_t bits_ = 1;             // a dot
+  int32_t resolution_y_ = 0;     // of the halftoned rows
+  int32_t process_rows_ = 0;     // the module halftones so many at a time
+  int32_t band_rows_ = 0;        // room of the buffers
+  bool repeat_ = false;
+  int32_t banner_mode_ = 0;
+  // In banner mode the page's first line on the paper, in image lines, and where the page ends so far.
+  int32_t page_top_ = 0;
+  int32_t page_bottom_ = 0;
+  int32_t page_percent_ = 100;  // output rows for 100 of these lines
 };
 
 }  // namespace qxhr

@@ -11,6 +11,7 @@
 #include "core/pipeline/band_records.h"
 #include "core/pipeline/halftone_stage.h"
 #include "core/pipeline/job_controller.h"
+#include "core/pipeline/page_dumps.h"
 #include "core/pipeline/page_images.h"
 #include "core/pipeline/sample_reducer.h"
 
@@ -43,6 +44,7 @@ class JobCtrl : public JobController {
  private:
   Result CheckHalftoneResolution();
   Result OpenPage();
+  Result ClosePage();
   Result PrintBand(BandRecords& band);
   Result ReduceSamples(BandRecords& band);
   Result Flush();
@@ -53,6 +55,8 @@ class JobCtrl : public JobController {
   HSCtrl* page_ = nullptr;
   std::unique_ptr<HalftoneStage> stage_;
   std::unique_ptr<OutputCtrl> output_;
+
+  PageDumps dumps_;
 
   PageImages images_;
   std::array<SampleReducer, kMaxImages> reducers_;

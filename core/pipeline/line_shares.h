@@ -25,6 +25,7 @@ struct LinesToShare {
   int32_t threads;       // 1 to kMaxThreads
   int32_t first_thread;  // the one whose module kept rows; 0 when none did
   int32_t kept_rows;
+  int32_t smallest = 1;  // lines; every share but the first and last is a multiple
 };
 
 class LineShares {

@@ -17,8 +17,7 @@ void GatherGroup(const HSCtrl& page, size_t group, std::span<const HTIF_DO_OUTPU
   for (int32_t i = 0; i < record.use_conv_num; ++i) {
     const HTIF_DO_OUTPUT& from = conversions[static_cast<size_t>(record.p_use_conv_index[i])];
     if (from.outputLineNum <= 0) continue;
-    const size_t bytes =
-        static_cast<size_t>(from.outputLineSize / from.inkNum) * static_cast<size_t>(from.outputLineNum);
+    const size_t bytes = static_cast<size_t>(RowBytes(from)) * static_cast<size_t>(from.outputLineNum);
     for (int32_t ink = 0; ink < from.inkNum; ++ink) {
       const int32_t plane = page.ht_out_inks.Find(from.inkCode[ink]);
       if (plane < 0 || !page.group_ink_flags[group][static_cast<size_t>(plane)]) continue;

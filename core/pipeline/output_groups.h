@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <span>
 
+#include "core/output/band_buffer.h"
 #include "core/page/page_description.h"
-#include "qxhr/htif.h"
 
 namespace qxhr {
 

@@ -35,7 +35,6 @@ Result PageDumps::OpenPage(const HSCtrl& page, const CPRTInfoSet& store) {
 }
 
 Result PageDumps::WriteRows(const BandBufferList& rows) {
-  if (rows.line_count == 0) return 0;
   const std::vector<HTIF_DO_OUTPUT>& groups = rows.entries[0].groups;
   const std::vector<HTIF_DO_OUTPUT>& conversions = rows.entries[0].conversions;
   for (size_t i = 0; i < (ink_amounts_ ? conversions.size() : groups.size()); ++i)

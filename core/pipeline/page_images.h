@@ -8,6 +8,8 @@
 
 namespace qxhr {
 
+constexpr int32_t kObjectTypeChannel = 3;  // channel code
+
 struct PageImages {
   PageImages() = default;
   explicit PageImages(const HSCtrl& page);  // borrows the page's channel codes
