@@ -10,6 +10,9 @@
 namespace qxhr {
 namespace {
 
+// The formats know no larger tables, and a 32-bit process could not even ask for one.
+constexpr uint64_t kMostBytes = INT32_MAX;
+
 void PutU32(std::vector<uint8_t>* bytes, uint32_t value) {
   for (int shift = 0; shift < 32; shift += 8) bytes->push_back(static_cast<uint8_t>(value >> shift));
 }
@@ -97,6 +100,7 @@ int32_t LutCodec_Decode(std::span<const uint8_t> blob, std::vector<uint8_t>* tab
   const auto stream = blob.subspan(kHeaderSize + 4, stream_size - 4);
   if (size == 0 || !IsPlausible(size, stream.size())) return kLutBadBlob;
   if (stream_size == uint64_t{size} + kHeaderSize) return kLutBadBlob;  // no reader of the format takes these
+  if (size > kMostBytes) throw std::bad_alloc();
   std::vector<uint8_t> unpacked(size);
   if (UnpackStream(stream, unpacked) != StreamEnd::kComplete) return kLutBadBlob;
   if (blob[7] == kPlanarMark && !Rearrange(unpacked, NodeOrder::kInterleaved)) return kLutBadContainer;
@@ -154,19 +158,22 @@ uint32_t PayloadSize(std::span<const uint8_t> packed) {
 
 }  // namespace
 
-uint64_t UnpackedNozzleSize(std::span<const uint8_t> packed) {
-  if (packed.size() <= kNozzleHeader || packed[kPackedFlag] != 1) return 0;
-  return uint64_t{PayloadSize(packed)} + kNozzleHeader;
+int32_t UnpackedNozzleSize(std::span<const uint8_t> packed, uint64_t* size) {
+  if (packed.size() <= kNozzleHeader) return kNozzleTooShort;
+  if (packed[kPackedFlag] != 1) return kNozzlePlain;
+  *size = uint64_t{PayloadSize(packed)} + kNozzleHeader;
+  return 0;
 }
 
 int32_t UnpackNozzleResource(std::span<const uint8_t> packed, std::vector<uint8_t>* resource) try {
   if (packed.size() <= kNozzleHeader) return kNozzleTooShort;
   const uint32_t size = PayloadSize(packed);
   const auto stream = packed.subspan(kNozzleHeader);
-  if (size < sizeof(kMarker) || !IsPlausible(size, stream.size())) return kNozzleBadSize;
+  if (size < sizeof(kMarker) || size > kMostBytes - kNozzleHeader || !IsPlausible(size, stream.size()))
+    return kNozzleBadSize;
   if (packed[kPackedFlag] != 1) return kNozzleNotPacked;
 
-  std::vector<uint8_t> unpacked(kNozzleHeader + size_t{size});
+  std::vector<uint8_t> unpacked(kNozzleHeader + size);
   std::copy_n(packed.begin(), kNozzleHeader, unpacked.begin());
   unpacked[kPackedFlag] = 0;
   const auto payload = std::span(unpacked).subspan(kNozzleHeader);

@@ -36,13 +36,14 @@ constexpr int32_t kNozzleBadSize = 80603;
 constexpr int32_t kNozzleNotPacked = 80605;
 constexpr int32_t kNozzleWrongLength = 80606;  // the stream ends early
 constexpr int32_t kNozzleNoMarker = 80607;
+constexpr int32_t kNozzlePlain = 80653;
 constexpr int32_t kNozzleEndSymbol = 80802;
 constexpr int32_t kNozzleTooShort = 80805;
 
 // The unpacked resource with its header, byte 4 cleared.
 int32_t UnpackNozzleResource(std::span<const uint8_t> packed, std::vector<uint8_t>* resource);
-// Size of that result, read from the header alone; 0 when the resource is too short or not packed.
-uint64_t UnpackedNozzleSize(std::span<const uint8_t> packed);
+// Size of that result, read from the header alone. kNozzlePlain for a resource that needs no unpacking.
+int32_t UnpackedNozzleSize(std::span<const uint8_t> packed, uint64_t* size);
 // The counterpart, for whoever writes such resources.
 std::vector<uint8_t> PackNozzleResource(std::span<const uint8_t> resource);
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
 #include <string>
 
@@ -126,7 +127,10 @@ TEST(TableCodec, NozzleResources) {
   const Bytes packed = PackNozzleResource(resource);
   // 70003 = 0x00011173, its bytes in the order b7 b5 b8 b6
   EXPECT_EQ(Bytes(packed.begin() + 4, packed.begin() + 9), (Bytes{1, 0x01, 0x73, 0x00, 0x11}));
-  EXPECT_EQ(UnpackedNozzleSize(packed), resource.size());
+  uint64_t size = 0;
+  EXPECT_EQ(UnpackedNozzleSize(packed, &size), 0);
+  EXPECT_EQ(size, resource.size());
+  EXPECT_EQ(UnpackedNozzleSize(resource, &size), kNozzlePlain);
   Bytes unpacked;
   ASSERT_EQ(UnpackNozzleResource(packed, &unpacked), 0);
   EXPECT_EQ(Bytes(unpacked.begin() + 9, unpacked.end()), Bytes(resource.begin() + 9, resource.end()));
@@ -148,6 +152,22 @@ TEST(TableCodec, NozzleResources) {
     Bytes damaged(packed.begin(), packed.begin() + c.size);
     damaged[c.at] = c.value;
     EXPECT_EQ(UnpackNozzleResource(damaged, &unpacked), c.code) << c.name;
+  }
+}
+
+// The streams are long enough for what they announce, but a 32-bit process can't hold that much.
+TEST(TableCodec, HugeTablesAreRefusedBeforeMemoryIsTaken) {
+  Bytes blob = {0x7A, 0xCF, 0x86, 0x5C, 0x7D, 0x90, 0x3C, 0xB9, 0, 0, 0x21, 0}, packed = {1, 10, 0, 0, 1};
+  blob.resize(12 + 0x210000);
+  packed.resize(9 + 0x210000);
+  for (const uint32_t size : {0x80000000u, 0xFFFFFFF7u}) {
+    Bytes table;
+    for (int i = 0; i < 4; ++i) {
+      blob[12 + i] = static_cast<uint8_t>(size >> 8 * i);
+      packed[std::array{6, 8, 5, 7}[i]] = blob[12 + i];
+    }
+    EXPECT_EQ(LutCodec_DecodeBlob(blob, &table), kLutErrorMemory) << size;
+    EXPECT_EQ(UnpackNozzleResource(packed, &table), kNozzleBadSize) << size;
   }
 }
 

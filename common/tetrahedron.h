@@ -1,5 +1,5 @@
-// Which four corners of a grid's cell mix a point inside it, and by how much. Every table with three inputs is
-// read this way; what the sums are rounded to is their reader's business.
+// Which four corners of a grid's cell mix a point inside it, and by how much. Every table with three inputs
+// is read this way; what the sums are rounded to is their reader's business.
 #pragma once
 
 #include <array>

@@ -166,16 +166,49 @@ void CNmApiLog::EnterGetValue(int32_t kind, const void* record) {
   if (!on()) return;
   Block block(*this, depth_++);
   block.Line("[NM_GetValue]");
-  if (kind == kNmLayersInkCode) {
-    const auto& codes = *static_cast<const NmLayersInkCode*>(record);
-    block.Line("\t kind = LAYERS_INK_CODE")
-        .Number("\t in_layer_num", codes.in_layer_num)
-        .Number("\t in_base_ink_num", codes.in_base_ink_num)
-        .Bytes("\t p_in_base_ink", codes.p_in_base_ink, codes.in_base_ink_num)
-        .Number("\t in_layers_ink_num", codes.in_layers_ink_num)
-        .Bytes("\t p_out_layers_ink", codes.p_out_layers_ink, codes.in_layers_ink_num);
-  } else {
-    block.Number("\t kind", kind);
+  switch (kind) {
+    case kNmZeroStartJob:
+    case kNmZeroStartPage: {
+      const auto& start = *static_cast<const NmStartPosition*>(record);
+      block.Line(kind == kNmZeroStartJob ? "\t kind = ZERO_STARTJOB" : "\t kind = ZERO_STARTPAGE")
+          .Number("\t CorrectLowerPosition", start.correct_lower_position)
+          .Number("\t StartRaster", start.start_raster)
+          .Number("\t PositioningGap", start.positioning_gap)
+          .Number("\t Upper", start.upper)
+          .Number("\t Lower", start.lower)
+          .Number("\t AutoLower", start.auto_lower);
+      break;
+    }
+    case kNmMinimumLength:
+      block.Line("\t kind = MINIMUM_LENGTH")
+          .Number("\t Minimum Length", *static_cast<const int32_t*>(record));
+      break;
+    case kNmSwitchingPosition: {
+      const auto& positions = *static_cast<const NmSwitchingPosition*>(record);
+      block.Line("\t kind = SWITCHING_POSITION")
+          .Number("\t num", positions.num)
+          .Numbers("\t p_switching_position", positions.p_switching_position, positions.num);
+      break;
+    }
+    case kNmUseHead: {
+      const auto& heads = *static_cast<const NmUseHead*>(record);
+      block.Line("\t kind = USE_HEAD")
+          .Number("\t num", heads.num)
+          .Bytes("\t p_enable", heads.p_enable, heads.num);
+      break;
+    }
+    case kNmLayersInkCode: {
+      const auto& codes = *static_cast<const NmLayersInkCode*>(record);
+      block.Line("\t kind = LAYERS_INK_CODE")
+          .Number("\t in_layer_num", codes.in_layer_num)
+          .Number("\t in_base_ink_num", codes.in_base_ink_num)
+          .Bytes("\t p_in_base_ink", codes.p_in_base_ink, codes.in_base_ink_num)
+          .Number("\t in_layers_ink_num", codes.in_layers_ink_num)
+          .Bytes("\t p_out_layers_ink", codes.p_out_layers_ink, codes.in_layers_ink_num);
+      break;
+    }
+    default:
+      block.Number("\t kind", kind);
   }
 }
 
@@ -184,6 +217,12 @@ void CNmApiLog::EnterSetValue(int32_t kind, const void* record) {
   Block block(*this, depth_++);
   block.Line("[NM_SetValue]");
   switch (kind) {
+    case kNmUnitRaster:
+      block.Line("\t kind = UNITRASTER").Number("\t Unit Raster ", *static_cast<const int32_t*>(record));
+      break;
+    case kNmMinimumLength:
+      block.Line("\t kind = MINIMUM_LENGTH").Number("\t Length ", *static_cast<const int32_t*>(record));
+      break;
     case kNmBitLength:
       block.Line("\t kind = BITLEN").Number("\t Bit Length ", *static_cast<const int32_t*>(record));
       break;
@@ -198,12 +237,24 @@ void CNmApiLog::EnterSetValue(int32_t kind, const void* record) {
   }
 }
 
-void CNmApiLog::EnterUnpack(const void* source, size_t size) {
+void CNmApiLog::EnterResourceSize(std::span<const uint8_t> packed, uint64_t size) {
+  if (!on()) return;
+  Block(*this, depth_++)
+      .Line("[NM_GetResourceDataSize]")
+      .Pointer("\t p_src", packed.data())
+      .Number("\t src_size", int64_t(packed.size()))
+      .Number("\t dest_size", int64_t(size));
+}
+
+void CNmApiLog::EnterUnpack(std::span<const uint8_t> packed, const void* destination, uint64_t size) {
   if (!on()) return;
   Block(*this, depth_++)
       .Line("[NM_DecompressResource]")
-      .Pointer("\t p_src", source)
-      .Number("\t src_size", size);
+      .Pointer("\t p_src", packed.data())
+      .Number("\t src_size", int64_t(packed.size()))
+      .Pointer("\t p_dest", destination)
+      .Number("\t dest_size", int64_t(size))
+      .Pointer("\t p_IDCode", nullptr);
 }
 
 }  // namespace qxhr

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 
 #include "nozzlemap/engine.h"
@@ -23,14 +24,15 @@ class CNmApiLog {
   void EnterDrawData(const NM_RASTERDATA& band);
   void EnterGetValue(int32_t kind, const void* record);
   void EnterSetValue(int32_t kind, const void* record);
-  void EnterUnpack(const void* source, size_t size);
+  void EnterResourceSize(std::span<const uint8_t> packed, uint64_t size);
+  void EnterUnpack(std::span<const uint8_t> packed, const void* destination, uint64_t size);
   void Enter(const char* call);  // a call without arguments
   void Leave(uint32_t result);
   void LeaveEndJob();
 
  private:
   class Block;
-  bool on() const { return !path_.empty() && log_->flags & kLogModuleApi; }
+  bool on() const { return log_ && !path_.empty() && log_->flags & kLogModuleApi; }
 
   QxhrLogger* log_ = nullptr;
   std::string path_;

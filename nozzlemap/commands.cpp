@@ -169,6 +169,8 @@ void NmCommandWriter::MoveHorizontal(int32_t x) {
 
 void NmCommandWriter::EndPass() { Send(Bytes{0x0D}, 40609, 1); }
 
+void NmCommandWriter::WriteVslK(uint8_t value) { Send(Bytes{0x1B, '(', 'K', 2, 0, 0, value}, 40613, 0); }
+
 uint8_t NmCommandWriter::MapColour(uint8_t colour, int& bits) const {
   bits = info_.bits;
   if (!(info_.flags & kNmRemapColours)) return colour;

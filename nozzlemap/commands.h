@@ -52,6 +52,7 @@ class NmCommandWriter {
   virtual void AdvancePass(bool last);  // a pass without dots
   virtual void MoveHorizontal(int32_t x);
   virtual void EndPass();
+  virtual void WriteVslK(uint8_t value);
   virtual void KeepPlaneCode(uint8_t) {}  // of the plane that the last lines came from
 
   // Raster headers. A line of the block then has `bytes` bytes.

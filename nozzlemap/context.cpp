@@ -69,20 +69,24 @@ Result CNmifContext::StartPage(NMIF_INIT_PARAM& init) {
   engine_kind_ = core_.IntOr(kParamNozzleMapEngine, engine_kind_);
 
   const JobParams params = CollectJobParams(init);
-  // The open page takes any number of lines, and shorter ones. For longer ones than it was started with a new
-  // job has to begin: below the paper's last move, with all lines so far as blank ones above it.
-  JobParams on_open_page = params;
-  on_open_page.length = params_.length;
-  on_open_page.h_size = std::max(params.h_size, params_.h_size);
-  if (job_ && job_->state() == kNmPageOpen && on_open_page == params_ &&
-      core_.IntOr(kParamBannerMode, 0) != 0) {
-    init.bandHeight = band_height_;  // the paper goes on, and so does the page
+  const bool continuous = core_.IntOr(kParamBannerMode, 0) != 0;
+  if (continuous && GoesOn(params, init)) {
+    params_.row_bytes = params.row_bytes;
+    init.bandHeight = band_height_;
     return WriteGeometry(init, params.length);
   }
-  if (job_ && job_->state() == kNmPageOpen)
+  // Other pages begin below the open one, on the same paper: a job takes over where the last one leaves off.
+  std::optional<int64_t> paper_rest;
+  page_top_ = 0;
+  if (job_ && (job_->state() == kNmPageOpen || job_->state() == kNmPageFailed)) {
     if (const Result r = CallEndPage()) return r;
-  const bool same = job_ && params == params_;
-  if (!same || job_->state() != kNmJobOpen) {
+    if (continuous && !params.core_moves_paper) {
+      paper_rest = Whole(std::ceil(double(job_->PaperRest()) * params.resolution_y / params_.resolution_y));
+      page_top_ = next_line_;
+    }
+  }
+  next_line_ = page_top_;
+  if (!job_ || params != params_ || job_->state() != kNmJobOpen) {
     if (job_) CallEndJob();
     const bool new_resource =
         params.resource_id != params_.resource_id || params.resource_path != params_.resource_path;
@@ -92,12 +96,23 @@ Result CNmifContext::StartPage(NMIF_INIT_PARAM& init) {
       if (const Result r = LoadResource()) return r;
     if (const Result r = StartJob()) return r;
   }
+  job_->BeginBelow(paper_rest);
   if (params_.core_moves_paper) {
     const NmWriterFlags no_moves{1, 0};
     if (const Result r = CallSetValue(kNmWriterFlags, &no_moves)) return r;
   }
   if (const Result r = WriteGeometry(init, params.length)) return r;
   return StartAfterJob(init);
+}
+
+// The open page takes any number of lines that are no wider than it was made for.
+bool CNmifContext::GoesOn(const JobParams& next, const NMIF_INIT_PARAM& init) const {
+  if (!job_ || job_->state() != kNmPageOpen) return false;
+  JobParams open = next;
+  open.length = params_.length;
+  open.row_bytes = params_.row_bytes;
+  open.h_size = std::max(next.h_size, params_.h_size);
+  return open == params_ && std::equal(init.ht_inkCode, init.ht_inkCode + init.inkNum, ink_codes_);
 }
 
 int32_t CNmifContext::Required(int32_t id) const {
@@ -124,18 +139,20 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
   if (!top) throw QxhrException(QXHR_ERR_INTERNAL, "parameter 515 missing");
 
   const double scale = double(params.resolution_x) / image.image_res_x;
-  int32_t dots = Whole(std::ceil(image.image_size_x * scale));
-  // On continuous paper wider pages may follow. Simple transforms send whole lines, so theirs stay short.
-  if (params.core_job && core_.IntOr(kParamBannerMode, 0) != 0)
-    dots = std::max(dots,
-                    Whole(std::ceil(double(init.p_base_info->paper_size_x) * params.resolution_x / page_x)));
-  params.h_size = Whole(double((int64_t{dots} * Required(kParamHalftoneBitsPerColor) + 7) / 8));
+  params.bits = Required(kParamHalftoneBitsPerColor);
+  const auto bytes = [&](double dots) {
+    return Whole(double((int64_t{Whole(std::ceil(dots))} * params.bits + 7) / 8));
+  };
+  params.h_size = params.row_bytes = bytes(image.image_size_x * scale);
+  if (core_.IntOr(kParamBannerMode, 0) != 0)  // wider pages may follow
+    params.h_size =
+        std::max(params.h_size, bytes(double(init.p_base_info->paper_size_x) * params.resolution_x / page_x));
   const int64_t lines =
       params.core_job ? image.image_size_y : int64_t{*top} * image.image_res_y / page_y + image.image_size_y;
   params.length = Whole(double(DivideUp(lines * params.resolution_y, image.image_res_y)));
   params.left_offset =
       Whole(std::ceil(double(int64_t{init.leftMargin} * image.image_res_x / page_x) * scale));
-  params.ink_num = Whole(double(init.inkNum) * core_.IntOr(kParamOutGroupCount, 1));
+  params.ink_num = Whole(double(init.inkNum) * init.p_base_info->out_group_info_num);
   params.repeat_mode = init.m_repeatModeFlg;
   params.head_no = init.headNo;
   const int32_t heads = core_.IntOr(kParamHeadCount, 0);
@@ -163,19 +180,27 @@ Result CNmifContext::LoadResource() {
   auto holder = std::make_unique<CNmResourceHolder>(params_.resource_path);
   if (params_.core_job) {
     std::vector<uint8_t> item = holder->Read(params_.resource_id);
-    constexpr size_t kPackingFlag = 4;
-    if (item.size() > kPackingFlag && item[kPackingFlag] == 1) {
-      std::vector<uint8_t> plain;
-      api_log_.EnterUnpack(item.data(), item.size());
-      const int code = UnpackNozzleResource(item, &plain);
-      api_log_.Leave(code);
-      if (code) return ReportEngineError(code);
-      item = std::move(plain);
-    }
+    if (!item.empty())
+      if (const Result r = Unpack(item)) return r;
     holder->KeepHeadItem(std::move(item));
   }
   holder_ = std::move(holder);
   return 0;
+}
+
+// Leaves a plain item as it is, and a damaged one to the engine.
+Result CNmifContext::Unpack(std::vector<uint8_t>& item) {
+  uint64_t size = 0;
+  const int packed = UnpackedNozzleSize(item, &size);
+  api_log_.EnterResourceSize(item, size);
+  api_log_.Leave(packed);
+  if (packed != 0) return 0;
+  std::vector<uint8_t> plain;
+  api_log_.EnterUnpack(item, &plain, size);
+  const int code = UnpackNozzleResource(item, &plain);
+  api_log_.Leave(code);
+  item = std::move(plain);
+  return ReportEngineError(code);
 }
 
 Result CNmifContext::StartJob() {
@@ -281,8 +306,7 @@ Result CNmifContext::StartAfterJob(NMIF_INIT_PARAM& init) {
     std::copy_n(init.ht_inkCode, std::clamp(init.inkNum, 0, params_.ink_num), ink_codes_);
     return CallStartPage();
   }
-  const int32_t bits = Required(kParamHalftoneBitsPerColor);
-  if (const Result r = CallSetValue(kNmBitLength, &bits)) return r;
+  if (const Result r = CallSetValue(kNmBitLength, &params_.bits)) return r;
   if (const Result r = CallGetValue(kNmBandLines, &band_height_)) return r;
   init.bandHeight = band_height_;
   NmLayersInkCode layers{init.p_base_info->out_group_info_num, init.inkNum, init.ht_inkCode, params_.ink_num,
@@ -297,12 +321,15 @@ Result CNmifContext::DoNozzleMap(const NMIF_DO_PARAM& band) {
   if (band.bPageEnd == 1 && !band.data) {
     result = CallEndPage();
   } else if (band.htLineNum > 0) {
-    const int32_t line_bytes = band.inkNum ? std::max(band.size / band.inkNum, 0) : 0;
+    // The engine refuses a band without lines, and so one whose inks aren't the job's.
+    const bool readable = band.data && band.inkNum == params_.ink_num;
+    const int32_t line_bytes = readable ? std::max(band.size / band.inkNum, 0) : 0;
     lines_.clear();
-    for (int32_t i = 0; band.data && i < band.htLineNum; ++i)
+    for (int32_t i = 0; readable && i < band.htLineNum; ++i)
       lines_.push_back(band.data + size_t(i) * line_bytes);
-    result = CallDrawData(
-        {band.data ? lines_.data() : nullptr, band.inkOffset, band.htLineNum, band.startLine, line_bytes});
+    result = CallDrawData({readable ? lines_.data() : nullptr, band.inkOffset, band.htLineNum,
+                           band.startLine - page_top_, std::min(line_bytes, params_.row_bytes)});
+    if (result == 0) next_line_ = band.startLine + band.htLineNum;
   }
   api_log_.Leave(result);
   return result;
@@ -317,6 +344,8 @@ Result CNmifContext::MoveDown(int32_t line_count, int32_t position) {
 
 Result CNmifContext::Flush() {
   if (const Result r = CallEndPage()) return r;
+  job_->BeginBelow({});
+  page_top_ = next_line_ = 0;
   return CallStartPage();
 }
 

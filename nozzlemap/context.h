@@ -42,7 +42,9 @@ class CNmifContext {
  private:
   // A job goes on over page starts while these stay the same.
   struct JobParams {
-    int32_t length = 0, ink_num = 0, resolution_x = 0, resolution_y = 0, left_offset = 0, h_size = 0;
+    int32_t length = 0, ink_num = 0, resolution_x = 0, resolution_y = 0, left_offset = 0, bits = 0;
+    int32_t row_bytes = 0;  // of an ink's line on this page
+    int32_t h_size = 0;     // the same for the widest page of the job
     int32_t repeat_mode = 0, unit = 0, paper_source = 0, head_no = 0;
     bool core_job = false;
     std::string resource_path;
@@ -54,8 +56,10 @@ class CNmifContext {
   };
 
   Result StartPage(NMIF_INIT_PARAM& init);
+  bool GoesOn(const JobParams& next, const NMIF_INIT_PARAM& init) const;
   JobParams CollectJobParams(const NMIF_INIT_PARAM& init) const;
   Result LoadResource();
+  Result Unpack(std::vector<uint8_t>& item);
   Result StartJob();
   Result SetHeadNumbers();
   Result WriteGeometry(const NMIF_INIT_PARAM& init, int64_t length);
@@ -87,6 +91,7 @@ class CNmifContext {
   std::unique_ptr<NmJob> job_;
   int32_t engine_kind_ = 0;
   int32_t band_height_ = 0;
+  int32_t page_top_ = 0, next_line_ = 0;  // host lines: the engine's page begins there, and the next band
   uint8_t ink_codes_[60] = {};
   std::vector<const uint8_t*> lines_;
   std::string error_text_;  // of the last engine failure

@@ -7,7 +7,7 @@
 namespace qxhr {
 namespace {
 
-constexpr uint32_t kVersion16 = 0x10006;
+constexpr uint32_t kVersion16 = 0x10006, kNoVersion = UINT32_MAX;
 constexpr int32_t kStartAtOnce = 1, kMovesByJob = 4;  // engine flags next to kNmRecords
 constexpr int kSettingNotApplied = 10131, kSettingWithoutValue = 10132;
 
@@ -20,7 +20,7 @@ NmCoreJob::NmCoreJob(NmJobSetup setup)
       masks_(resource_),
       queries_(resource_, logic_) {
   logic_.mask_of = [this](int mask_id, int ink) { return masks_.Definition(mask_id, ink); };
-  ApplyExParams();
+  for (NM_EXPARAM& param : setup_.exparams) param.status = ApplySetting(param);
   const NmTblNozzleMask& table = resource_.nozzle_mask;
   const NmRasterBuffer::Setup lines{setup_.h_size,
                                     table.substitution ? resource_.ink_positions : setup_.ink_num,
@@ -41,41 +41,64 @@ NmCoreJob::NmCoreJob(NmJobSetup setup)
     return int32_t(int64_t{length} * head_unit() / resource_.length_unit);
   };
   offarea_top_ = in_head_units(resource_.top_off);
-  offarea_bottom_ = in_head_units(resource_.bottom_off);
+  offarea_bottom_ = int32_t(in_head_units(resource_.bottom_off) + logic_.shifted_lines());
 }
 
-// Settings 500, 613 and 614 belong to no version of the interface; they stay as they are.
-void NmCoreJob::ApplyExParams() {
-  for (NM_EXPARAM& param : setup_.exparams) param.status = ApplyExParam(param);
-}
-
-int NmCoreJob::ApplyExParam(const NM_EXPARAM& param) {
-  if ((param.id != kNmInkShifts && param.id != kNmUsedGroups) || setup_.version < kVersion16)
-    return kSettingNotApplied;
+// No version of the interface lets a host set those of kNoVersion.
+int NmCoreJob::ApplySetting(const NM_EXPARAM& param) {
+  constexpr struct {
+    int32_t id;
+    uint32_t since;
+  } kSettings[] = {{kNmWorkValue, kNoVersion},
+                   {kNmInkShifts, kVersion16},
+                   {kNmUsedGroups, kVersion16},
+                   {kNmMaskFilter, kNoVersion},
+                   {kNmRowShifts, kNoVersion}};
+  const auto known = std::find_if(std::begin(kSettings), std::end(kSettings), [&](const auto& setting) {
+    return setting.id == param.id && setup_.version >= setting.since;
+  });
+  if (known == std::end(kSettings)) return kSettingNotApplied;
   if (!param.value) return kSettingWithoutValue;
-  if (param.id == kNmUsedGroups) {
-    const auto used = NmValueOf<NmUsedGroups>(param.value);
-    if (!used.groups || used.count < 0) return kSettingWithoutValue;
-    if (resource_.group_switch.enabled)
-      resource_.group_switch.SetKindOffsets(used.kind, {used.groups, size_t(used.count)});
-    return 0;
+
+  switch (param.id) {
+    case kNmWorkValue:  // nothing depends on it
+      return NmValueOf<int16_t>(param.value) > 0 ? 0 : 140106;
+    case kNmMaskFilter:
+      logic_.mask_filter.selected = NmValueOf<int16_t>(param.value);
+      return 0;
+    case kNmRowShifts: {
+      const auto shifts = NmValueOf<NmRowShifts>(param.value);
+      if (shifts.count < 0 || !shifts.codes || !shifts.distances || !shifts.units)
+        return kSettingWithoutValue;
+      logic_.ShiftRows(shifts);
+      return 0;
+    }
+    case kNmUsedGroups: {
+      const auto used = NmValueOf<NmUsedGroups>(param.value);
+      if (!used.groups || used.count < 0) return kSettingWithoutValue;
+      if (logic_.group_switch.enabled)
+        logic_.group_switch.SetKindOffsets(used.kind, {used.groups, size_t(used.count)});
+      return 0;
+    }
+    default: {
+      const auto shifts = NmValueOf<NmInkShifts>(param.value);
+      if (shifts.rows < 0 || shifts.groups < 0 || !shifts.numerators || !shifts.denominators)
+        return kSettingWithoutValue;
+      std::vector<NmTblInkShift::Source> sources;
+      for (int row = 0; row < shifts.rows; ++row) {
+        const int16_t *numerators = shifts.numerators + row * shifts.groups,
+                      *denominators = shifts.denominators + row * shifts.groups;
+        sources.push_back(
+            {{numerators, numerators + shifts.groups}, {denominators, denominators + shifts.groups}});
+      }
+      logic_.ink_shift.Compute(sources);
+      return 0;
+    }
   }
-  const auto shifts = NmValueOf<NmInkShifts>(param.value);
-  if (shifts.rows < 0 || shifts.groups < 0 || !shifts.numerators || !shifts.denominators)
-    return kSettingWithoutValue;
-  std::vector<NmTblInkShift::Source> sources;
-  for (int row = 0; row < shifts.rows; ++row) {
-    const int16_t *numerators = shifts.numerators + row * shifts.groups,
-                  *denominators = shifts.denominators + row * shifts.groups;
-    sources.push_back(
-        {{numerators, numerators + shifts.groups}, {denominators, denominators + shifts.groups}});
-  }
-  resource_.ink_shift.Compute(sources);
-  return 0;
 }
 
 int32_t NmCoreJob::head_lines() const {
-  return int32_t(std::max<int64_t>(resource_.head_lines - logic_.HeadLinesLess(), 1));
+  return int32_t(std::max<int64_t>(resource_.head_lines + logic_.ExtraHeadLines(), 1));
 }
 
 void NmCoreJob::StartPage(const uint8_t* ink_codes) {
@@ -92,22 +115,26 @@ void NmCoreJob::StartPage(const uint8_t* ink_codes) {
 }
 
 void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
-  std::vector<uint8_t> codes;
-  std::vector<NmNozzleRow> rows = MapPlanes(plane_codes, codes);
-  page_lines_ = PageLines(setup_.length);
+  std::vector<NmInkPlane> planes;
+  const std::vector<uint8_t> codes = MapPlanes(plane_codes, planes);
+  // Shorter pages than the resource plans for go on with blank lines.
+  page_lines_ = PageLines(std::max(setup_.length, resource_.minimum_length));
   window_lines_ = scan_count_ = next_position_ = 0;
   scans_ended_ = page_extended_ = false;
   logic_.StartPage(page_lines_, codes);
   masks_.StartPage(codes);
   scan_position_ = logic_.FirstScan();
+  if (resource_.has(kNmUnitBottomStart)) logic_.BottomStart();  // such units need a page that has one
   UpdateNeededLines();
 
   const bool blank_rows_too = records() && writer_->keep_blank_lines;
   buffer_->StartPage(blank_rows_too);
-  output_->StartPage(std::move(rows), blank_rows_too);
-  writer_->vertical_position = logic_.TopOffset();
+  output_->StartPage(std::move(planes), blank_rows_too);
+  // Paper never moves back: a page whose first scan begins further up than the head stands is printed lower.
+  feed_origin_ =
+      paper_rest_ ? std::min(logic_.LowestRow() - *paper_rest_, scan_position_) : logic_.TopOffset();
+  writer_->vertical_position = feed_origin_;
   writer_->pending_move = 0;
-  feed_origin_ = logic_.TopOffset();
   feed_count_ = 0;
   AccumulateFeed();
 
@@ -121,55 +148,26 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
   }
 }
 
-// Finds the nozzle rows that print the page's planes, and the ink codes by which the layout knows them.
-std::vector<NmNozzleRow> NmCoreJob::MapPlanes(std::span<const uint8_t> plane_codes,
-                                              std::vector<uint8_t>& ink_codes) {
+// Finds the ink codes by which the layout knows the page's planes. An ink can have two nozzle rows.
+std::vector<uint8_t> NmCoreJob::MapPlanes(std::span<const uint8_t> plane_codes,
+                                          std::vector<NmInkPlane>& planes) {
   const auto& known = resource_.ink_codes;
-  NmTblNozzleMask& table = resource_.nozzle_mask;
-  std::vector<NmNozzleRow> rows;
-  const auto add = [&](uint8_t code, size_t plane) {
-    ink_codes.push_back(code);
-    rows.push_back({code, -1, {{int(plane), int(ink_codes.size()) - 1, 0, plane_codes[plane]}}});
-  };
+  const NmTblNozzleMask& table = resource_.nozzle_mask;
+  std::vector<uint8_t> inks;
   for (size_t plane = 0; plane < plane_codes.size(); ++plane) {
     auto found = known.begin();
     for (int occurrence = 0; occurrence < (table.two_rows ? 2 : 1); ++occurrence, ++found) {
       found = std::find(found, known.end(), plane_codes[plane]);
       NmCheck(found != known.end(), 10121);
-      add(resource_.mapped_codes[found - known.begin()], plane);
+      inks.push_back(resource_.mapped_codes[found - known.begin()]);
+      planes.push_back({int(plane), plane_codes[plane]});
     }
   }
+  if (!table.substitution) return inks;
   const auto row_codes = std::span(resource_.row_codes).first(resource_.ink_positions);
-  if (resource_.has(kNmUnitPositions)) {
-    // Inks that share a nozzle row follow one another along it.
-    const auto& positions = resource_.positions;
-    std::vector<NmNozzleRow> shared;
-    for (const NmNozzleRow& row : rows) {
-      const auto found = std::find(positions.inks.begin(), positions.inks.end(), row.code);
-      NmCheck(found != positions.inks.end(), 10122);
-      const size_t at = found - positions.inks.begin();
-      auto place = std::find_if(shared.begin(), shared.end(),
-                                [&](const NmNozzleRow& other) { return other.code == positions.rows[at]; });
-      if (place == shared.end()) place = shared.insert(place, {positions.rows[at], -1, {}});
-      place->slots.push_back(row.slots[0]);
-      place->slots.back().place = positions.shifts[at];
-    }
-    rows = std::move(shared);
-    for (NmNozzleRow& row : rows)
-      std::stable_sort(row.slots.begin(), row.slots.end(),
-                       [](const auto& a, const auto& b) { return a.place < b.place; });
-  } else if (table.substitution) {
-    table.MapInks(ink_codes, std::vector<uint8_t>(row_codes.rbegin(), row_codes.rend()));
-    rows.clear();
-    ink_codes.clear();
-    for (size_t i = 0; i < table.colours.size(); ++i) add(table.colours[i], i);
-  }
-  for (NmNozzleRow& row : rows) {
-    const auto found = std::find(row_codes.begin(), row_codes.end(), row.code);
-    if (found != row_codes.end()) row.position = int(found - row_codes.begin());
-    NmCheck(row.position >= 0 || !resource_.has(kNmUnitSubRows), 10119);
-  }
-  return rows;
+  ink_map_ = table.MapInks(inks, std::vector<uint8_t>(row_codes.rbegin(), row_codes.rend()));
+  planes.resize(ink_map_.colours.size());
+  return ink_map_.colours;
 }
 
 void NmCoreJob::CheckBand(const NM_RASTERDATA& band) {
@@ -191,11 +189,11 @@ void NmCoreJob::DrawData(const NM_RASTERDATA& band) {
   NmCheck(state_ == kNmPageOpen, 10503);
   OrState(kNmPageFailed, [&] {
     CheckBand(band);
-    const int64_t top = top_margin();
+    const int64_t top = top_margin(), end = endless() ? page_lines_ : PageLines(setup_.length);
     AddBlankLines(std::min(band.v_position - top, page_lines_));
     for (int32_t i = 0; i < band.v_size; ++i) {
       const int64_t line = int64_t{band.v_position} + i - top;
-      if (line >= 0 && line < page_lines_) AddLine(band.p_buffers[i], band);
+      if (line >= 0 && line < std::min(end, page_lines_)) AddLine(band.p_buffers[i], band);
     }
     next_position_ = int64_t{band.v_position} + band.v_size;
   });
@@ -210,16 +208,16 @@ void NmCoreJob::AddBlankLines(int64_t until) {
 
 void NmCoreJob::AddLine(const uint8_t* data, const NM_RASTERDATA& band) {
   const NmTblNozzleMask& table = resource_.nozzle_mask;
-  planes_.assign(size_t(buffer_->inks()) * (table.substitution ? table.steps : 1), nullptr);
+  lines_.assign(size_t(buffer_->inks()) * (table.substitution ? table.steps : 1), nullptr);
   for (int ink = 0; ink < setup_.ink_num; ++ink) {
     size_t plane = ink;
     if (table.substitution) {
-      if (size_t(ink) >= table.ink_places.size()) break;
-      plane = table.ink_places[ink].column + size_t(table.ink_places[ink].step) * buffer_->inks();
+      const auto& place = ink_map_.places[ink];
+      plane = place.column + size_t(place.step) * buffer_->inks();
     }
-    planes_[plane] = data + int64_t{ink} * band.next_ink_offset;
+    lines_[plane] = data + int64_t{ink} * band.next_ink_offset;
   }
-  const bool has_data = buffer_->AddLine(window_lines_++, planes_, band.row_bytes);
+  const bool has_data = buffer_->AddLine(window_lines_++, lines_, band.row_bytes);
   if (start_position_due_ && has_data) {
     writer_->SetStartPosition(scan_position_);
     start_position_due_ = false;
@@ -237,7 +235,7 @@ void NmCoreJob::RunScans() {
   while (window_lines_ >= needed_lines_ && !scans_ended_) {
     if (page_extended_) {
       page_extended_ = false;
-      const int64_t position = logic_.Replan(page_lines_);
+      const int64_t position = logic_.Replan(kNmLongerPage, page_lines_);
       NmCheck(position >= scan_position_, 10803);
       if (position > scan_position_) {
         scan_position_ = position;

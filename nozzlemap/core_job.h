@@ -28,11 +28,13 @@ class NmCoreJob : public NmJob {
   void DrawData(const NM_RASTERDATA& band) override;
   void GetValue(int32_t kind, void* record) override;
   void SetValue(int32_t kind, const void* record) override;
+  int64_t PaperRest() const override {
+    return next_position_ - top_margin() + logic_.LowestRow() - writer_->vertical_position;
+  }
 
  private:
-  void ApplyExParams();
-  int ApplyExParam(const NM_EXPARAM& param);
-  std::vector<NmNozzleRow> MapPlanes(std::span<const uint8_t> plane_codes, std::vector<uint8_t>& ink_codes);
+  int ApplySetting(const NM_EXPARAM& param);
+  std::vector<uint8_t> MapPlanes(std::span<const uint8_t> plane_codes, std::vector<NmInkPlane>& planes);
   void OpenPage(std::span<const uint8_t> plane_codes);
   void CheckBand(const NM_RASTERDATA& band);
   void AddLine(const uint8_t* data, const NM_RASTERDATA& band);
@@ -42,7 +44,6 @@ class NmCoreJob : public NmJob {
   void SetPageLength(int32_t length);
   void UpdateNeededLines();
   void RunScans();
-  void AfterScan(bool last);
   void AccumulateFeed();
   NmGeometry Geometry() const;
   NmScanState ScanState() const;
@@ -53,7 +54,9 @@ class NmCoreJob : public NmJob {
   }
   bool host_margins() const { return resource_.top_margin <= 0 && resource_.bottom_margin <= 0; }
   // A page never has more lines than the host said: negative margins count as none.
-  int32_t top_margin() const { return std::max(host_margins() ? margins_.top : resource_.top_margin, 0); }
+  int32_t top_margin() const {
+    return paper_rest_ ? 0 : std::max(host_margins() ? margins_.top : resource_.top_margin, 0);
+  }
   int32_t bottom_margin() const {
     return std::max(host_margins() ? margins_.bottom : resource_.bottom_margin, 0);
   }
@@ -62,7 +65,7 @@ class NmCoreJob : public NmJob {
   bool records() const { return setup_.flags & kNmRecords; }
 
   NmJobSetup setup_;
-  NmResource resource_;
+  const NmResource resource_;
   NmLogicEngine logic_;
   NmMasks masks_;
   std::unique_ptr<NmRasterBuffer> buffer_;
@@ -81,7 +84,8 @@ class NmCoreJob : public NmJob {
   int64_t next_position_ = 0;  // page line that the next band must not precede
   bool scans_ended_ = false, page_extended_ = false, start_position_due_ = false;
   int64_t feed_origin_ = 0, feed_count_ = 0;  // kNmUnitFeedUnits
-  std::vector<const uint8_t*> planes_;
+  NmTblNozzleMask::InkMap ink_map_;           // when the nozzle mask table puts inks into rows
+  std::vector<const uint8_t*> lines_;
 };
 
 }  // namespace qxhr

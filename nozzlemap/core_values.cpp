@@ -44,15 +44,19 @@ void NmCoreJob::GetValue(int32_t kind, void* record) {
     NmCheck(setup_.version >= since, 10105);
     NmCheck(allowed, 10504);
   };
+  const auto check_start = [&] {
+    queries_.StartMode();
+    NmCheck(!resource_.has(kNmUnitRescan), 62);
+  };
   const auto answer = [&](int64_t value) { *static_cast<int32_t*>(record) = int32_t(value); };
   switch (kind) {
     case kNmZeroStartJob:
       check(open);
-      NmCheck(!resource_.has(kNmUnitRescan), 62);
+      check_start();
       return queries_.StartJob(*static_cast<NmStartPosition*>(record), top_margin());
     case kNmZeroStartPage:
       check(page);
-      NmCheck(!resource_.has(kNmUnitRescan), 62);
+      check_start();
       return queries_.StartPage(*static_cast<NmStartPosition*>(record));
     case kNmMinimumLength:
       check(state_ != kNmJobFailed);

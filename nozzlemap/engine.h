@@ -3,13 +3,16 @@
 // them as they are. The adapter in context.cpp is the only caller.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <exception>
 #include <functional>
 #include <memory>
 #include <new>
+#include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "qxhr/nmif.h"
@@ -79,14 +82,20 @@ struct NM_PRINTDATA_INFO {
   int16_t ink_num;
 };
 
-// A setting that the core job applies while it is created. Known are those of NmExParam.
+// A setting that the core job applies while it is created.
 struct NM_EXPARAM {
-  int32_t id;
+  int32_t id;  // NmExParam
   const void* value;
   int32_t status;  // out: 10131 until the setting is applied
 };
 
-enum NmExParam : int32_t { kNmInkShifts = 611, kNmUsedGroups = 612 };
+enum NmExParam : int32_t {
+  kNmWorkValue = 500,   // int16 above 0
+  kNmInkShifts = 611,   // NmInkShifts
+  kNmUsedGroups = 612,  // NmUsedGroups
+  kNmMaskFilter = 613,  // int16: NmTblMaskFilter::selected
+  kNmRowShifts = 614    // NmRowShifts
+};
 struct NmInkShifts {  // factors by row and group
   int16_t rows, groups;
   const int16_t *numerators, *denominators;
@@ -94,6 +103,11 @@ struct NmInkShifts {  // factors by row and group
 struct NmUsedGroups {  // of the nozzle rows of one kind, 1 or 2
   int16_t kind, count;
   const int16_t* groups;
+};
+struct NmRowShifts {  // of nozzle rows by their codes, in inches: distances / units
+  int32_t count;
+  const uint8_t* codes;
+  const int32_t *distances, *units;
 };
 
 enum NmInstruction : int32_t { kNmSimpleTransform = 0x08, kNmWithResource = 0x10, kNmRecords = 0x20 };
@@ -215,6 +229,12 @@ class NmJob {
   virtual void SetValue(int32_t kind, const void* record) = 0;
   NmState state() const { return state_; }
 
+  // Continuous paper goes on from page to page. Asked after a page: how many raster lines the next one's
+  // first line is below the head.
+  virtual int64_t PaperRest() const = 0;
+  // Told before every page; nothing for one on a new sheet.
+  void BeginBelow(std::optional<int64_t> paper_rest) { paper_rest_ = paper_rest; }
+
  protected:
   // Runs work(); when it fails the job is in the state `failed`.
   template <class Work>
@@ -227,6 +247,7 @@ class NmJob {
     }
   }
   NmState state_ = kNmJobOpen;
+  std::optional<int64_t> paper_rest_;  // of the page
 };
 
 // All answer an engine code, 0 for success. Nothing is thrown.

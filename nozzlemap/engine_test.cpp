@@ -6,8 +6,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <fstream>
 
 #include "common/byte_reader.h"
+#include "nozzlemap/api_log.h"
+#include "nozzlemap/core_job.h"
 #include "nozzlemap/record_writer.h"
 #include "nozzlemap/resource_maker.h"
 #include "nozzlemap/test_host.h"
@@ -22,8 +25,7 @@ struct Job {
   std::function<void(const uint8_t*)> on_record;  // takes what is sent in place of `commands`
   NM_VALUE value{};
 
-  int Start(const std::vector<uint8_t>& item, int inks, int32_t lines, int32_t instruction = 0, int minor = 7,
-            int32_t paper_source = 0, std::span<NM_EXPARAM> exparams = {}) {
+  NmEnvironment Environment(const std::vector<uint8_t>& item) {
     NmEnvironment environment;
     environment.raster_out_param = this;
     environment.raster_out = [](void* self, const uint8_t* data, int32_t length, uint8_t) -> int32_t {
@@ -37,11 +39,15 @@ struct Job {
     environment.resource = [item](int32_t key) {
       return key == 256 ? item : SimpleTransformItem(4, 0, {{0, 7, 0}, {5, 8, 0}, {0x85, 9, 0}});
     };
+    return environment;
+  }
+  int Start(const std::vector<uint8_t>& item, int inks, int32_t lines, int32_t instruction = 0, int minor = 7,
+            int32_t paper_source = 0, std::span<NM_EXPARAM> exparams = {}) {
     static const int8_t shifts[32] = {};
     const NM_IDENTIFIER identifier{0, paper_source, 1, uint16_t(minor), 0};
     const NM_PRINTDATA_INFO data{4, lines, int16_t(inks)};
     const NM_OPTION option{0, shifts, instruction, int32_t(exparams.size()), exparams.data()};
-    return NM_StartJob(job, &identifier, &data, &option, &value, environment);
+    return NM_StartJob(job, &identifier, &data, &option, &value, Environment(item));
   }
   int Draw(DotPage& page) {
     std::vector<const uint8_t*> rows;
@@ -155,11 +161,17 @@ TEST(Engine, AnswersQuestionsAboutAPage) {
     length = 60;
     EXPECT_EQ(job.Set(kNmPageLength, length), 0);
   }
-  model.modes[0].query_word = 0;
-  Job anywhere;
-  NmStartPosition start{};
-  ASSERT_EQ(anywhere.Start(model.Item(), 1, 100), 0);
-  EXPECT_EQ(anywhere.Get(kNmZeroStartJob, start), 61);
+  // A unit that prints pages twice has no start position, and a mode that starts anywhere needs none.
+  model.flags = kNmUnitRescan;
+  for (const auto& [query_word, code] : {std::pair{0, 61}, {-1, 62}}) {
+    model.modes[0].query_word = query_word;
+    Job job;
+    NmStartPosition start{};
+    ASSERT_EQ(job.Start(model.Item(), 1, 100), 0);
+    EXPECT_EQ(job.Get(kNmZeroStartJob, start), code);
+    ASSERT_EQ(NM_StartPage(job.job.get(), kCodes), 0);
+    EXPECT_EQ(job.Get(kNmZeroStartPage, start), code);
+  }
 }
 
 TEST(Engine, PrintsWithinTheHostsMargins) {
@@ -244,6 +256,51 @@ TEST(Engine, AppliesOnlyTheSettingsOfItsVersion) {
   EXPECT_EQ(params[3].status, 10131);
 }
 
+// Someone else's tools read these lines.
+TEST(Engine, TracesTheAnswersThatItGives) {
+  const auto path = std::filesystem::temp_directory_path() / ("nozzlemap_trace_" + std::to_string(getpid()));
+  QxhrLogger log{};
+  std::strcpy(log.file_prefix, path.c_str());
+  log.flags = kLogModuleApi;
+  CNmApiLog trace;
+  trace.Open(&log);
+  const int32_t number = 5, positions[] = {6, 7};
+  const uint8_t heads[] = {1, 0};
+  const NmStartPosition start{1, 2, 3, 4, 5, 6};
+  const NmSwitchingPosition switching{2, positions};
+  const NmUseHead use{2, heads};
+  const std::pair<int, const void*> values[] = {{kNmZeroStartJob, &start},
+                                                {kNmZeroStartPage, &start},
+                                                {kNmMinimumLength, &number},
+                                                {kNmSwitchingPosition, &switching},
+                                                {kNmUseHead, &use}};
+  for (const auto& [kind, record] : values) {
+    trace.EnterGetValue(kind, record);
+    trace.Leave(0);
+  }
+  for (const int kind : {0, 6}) {
+    trace.EnterSetValue(kind, &number);
+    trace.Leave(0);
+  }
+  trace.Open(nullptr);
+  trace.Enter("nothing");
+
+  const std::string end = "\t return_code = 0\n\n",
+                    get = "[NM_GetValue]\n\t kind = ", set = "[NM_SetValue]\n\t kind = ";
+  const std::string record =
+      "\t CorrectLowerPosition = 1\n\t StartRaster = 2\n\t PositioningGap = 3\n\t Upper = 4\n\t Lower = 5\n"
+      "\t AutoLower = 6\n";
+  const std::string file = path.string() + "API_NM1.log";
+  std::ifstream stream(file);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(stream), {}),
+            get + "ZERO_STARTJOB\n" + record + end + get + "ZERO_STARTPAGE\n" + record + end + get +
+                "MINIMUM_LENGTH\n\t Minimum Length = 5\n" + end + get +
+                "SWITCHING_POSITION\n\t num = 2\n\t p_switching_position = 6 7 \n" + end + get +
+                "USE_HEAD\n\t num = 2\n\t p_enable = 01 00 \n" + end + set +
+                "UNITRASTER\n\t Unit Raster  = 5\n" + end + set + "MINIMUM_LENGTH\n\t Length  = 5\n" + end);
+  std::filesystem::remove(file);
+}
+
 // --- Heads that not every printer has ---
 
 std::vector<uint8_t> Words(std::initializer_list<int> values) {
@@ -303,6 +360,52 @@ TEST(Heads, SplitARowIntoSubRows) {
   head.rows = {{0x21, {7, 0}}, {0x22, {7, 1}}};
   DotPage page = DotPage::Random(4, 31, 1, 4);
   ExpectPrinted(page, PrintOn(model, page), head, {7});
+}
+
+// Settings that no version of the interface lets a host use yet: a job of a later version takes them.
+std::vector<uint8_t> PrintWith(NM_EXPARAM setting, const NmCoreModel& model, DotPage& page) {
+  Job job;
+  job.job = std::make_unique<NmCoreJob>(NmJobSetup{0,
+                                                   0,
+                                                   UINT32_MAX,
+                                                   page.bytes,
+                                                   page.lines,
+                                                   page.inks,
+                                                   0,
+                                                   {},
+                                                   0,
+                                                   {&setting, 1},
+                                                   job.Environment(model.Item())});
+  EXPECT_EQ(setting.status, 0);
+  EXPECT_EQ(NM_StartPage(job.job.get(), kCodes), 0);
+  EXPECT_EQ(job.Draw(page), 0);
+  EXPECT_EQ(NM_EndPage(job.job.get()), 0);
+  return job.commands;
+}
+
+TEST(Heads, MoveTheirRowsByASetting) {
+  NmCoreModel model = InterleavedModel(kTwoInks, 5, 2);
+  DotPage page = DotPage::Random(4, 40, 2, 9);
+  const uint8_t code = 0x43;
+  const int32_t distance = 1, unit = 100;  // 7.2 lines
+  const NmRowShifts shifts{1, &code, &distance, &unit};
+  const auto commands = PrintWith({kNmRowShifts, &shifts, 0}, model, page);
+  model.inks[1].nozzle_offset += 7;
+  ExpectPrinted(page, commands, model.Head(), {0x4B, 0x43});
+}
+
+TEST(Heads, LeaveOutNozzlesByASetting) {
+  // Each line has two of the ten nozzles; the filter leaves those of the first step.
+  NmCoreModel model = InterleavedModel({{0, 7, 0}}, 5, 2);
+  model.group_nozzles = {10};
+  model.head_span = 19;
+  model.modes[0].rules[0].nozzles = {{0, 10}};
+  model.row_kinds = {2};
+  model.flags = 1 << 16 | 1 << 18;
+  model.blocks = {Words({2, 0, 5, 0, 0}), {0, 0}, Words({1, 1, 0})};
+  DotPage page = DotPage::Random(4, 40, 1, 9);
+  const int16_t list = 1;
+  ExpectPrinted(page, PrintWith({kNmMaskFilter, &list, 0}, model, page), model.Head(), {7});
 }
 
 TEST(Heads, CountPaperMovesInTheirOwnUnits) {

@@ -6,7 +6,7 @@
 namespace qxhr {
 namespace {
 
-constexpr int kPositionsTopOffset = 7;  // the top offset follows from the nozzle rows
+constexpr int kTopOffsetByRows = 7;
 
 int64_t DivideUp(int64_t value, int64_t by) { return value > 0 ? (value + by - 1) / by : value / by; }
 
@@ -21,8 +21,13 @@ std::span<const T> From(const std::vector<T>& values, int64_t at, int64_t count 
 
 }  // namespace
 
-NmLogicEngine::NmLogicEngine(NmResource& resource, int correction)
-    : resource_(resource), correction_(correction), marks_(resource.group_nozzles, resource.group_overlaps) {
+NmLogicEngine::NmLogicEngine(const NmResource& resource, int correction)
+    : ink_shift(resource.ink_shift),
+      group_switch(resource.group_switch),
+      mask_filter(resource.mask_filter),
+      resource_(resource),
+      correction_(correction),
+      marks_(resource.group_nozzles, resource.group_overlaps) {
   if (corrects())
     for (const int distance : resource.row_distances)
       distance_base_ = std::max<int64_t>(distance_base_, distance);
@@ -45,80 +50,117 @@ int64_t NmLogicEngine::CorrectionShift(int layout_row) const {
   return (tenths + (correction_ > 0 ? 5 : -5)) / 10;
 }
 
+void NmLogicEngine::ShiftRows(const NmRowShifts& shifts) {
+  const size_t rows = resource_.nozzle_offsets.size();
+  const auto highest = [&] {
+    int64_t offset = 0;
+    for (size_t row = 0; row < rows; ++row) offset = std::max<int64_t>(offset, RowOffset(int(row)));
+    return offset;
+  };
+  row_shifts_.clear();
+  shifted_lines_ = -highest();
+  std::vector<int> moved(rows);
+  for (size_t row = 0; row < rows; ++row) {
+    const uint8_t* codes_end = shifts.codes + shifts.count;
+    const ptrdiff_t i = std::find(shifts.codes, codes_end, resource_.row_codes[row]) - shifts.codes;
+    if (i == shifts.count || shifts.units[i] == 0) continue;
+    const int64_t tenths = int64_t{shifts.distances[i]} * resource_.resolution_y * 10 / shifts.units[i];
+    moved[row] = int((tenths + (tenths >= 0 ? 5 : -5)) / 10);
+  }
+  int lowest = INT32_MAX;
+  for (size_t row = 0; row < rows; ++row)
+    lowest = std::min(lowest, moved[row] + resource_.nozzle_offsets[row]);
+  for (int& lines : moved) lines -= lowest;
+  row_shifts_ = std::move(moved);
+  shifted_lines_ += highest();
+}
+
 void NmLogicEngine::StartPage(int64_t length, std::span<const uint8_t> ink_codes) {
   NmCheck(!resource_.modes.empty(), 30811);
   scan_ = 0;
   inks_.clear();
-  std::vector<uint8_t> rows;  // row codes
+  rows_.clear();
   for (size_t i = 0; i < ink_codes.size(); ++i) {
-    Ink ink{ink_codes[i], int(i), 0, 0};
-    uint8_t row = ink.code;
-    if (resource_.has(kNmUnitPositions)) {
+    Ink ink{ink_codes[i], int(i), 0, 0, {}};
+    uint8_t code = ink.code;
+    if (resource_.has(kNmUnitPositions)) {  // inks that share a nozzle row
       const auto& positions = resource_.positions;
-      const size_t at = std::find(positions.inks.begin(), positions.inks.end(), row) - positions.inks.begin();
-      NmCheck(at < positions.inks.size(), 30812);
-      row = positions.rows[at];
+      const size_t at =
+          std::find(positions.inks.begin(), positions.inks.end(), code) - positions.inks.begin();
+      NmCheck(at < positions.inks.size(), 10122);
+      code = positions.rows[at];
       ink.shift = positions.shifts[at];
-      ink.row = int(std::find(rows.begin(), rows.end(), row) - rows.begin());
+      ink.row =
+          int(std::find_if(rows_.begin(), rows_.end(), [&](const auto& row) { return row.code == code; }) -
+              rows_.begin());
     }
-    if (size_t(ink.row) == rows.size()) rows.push_back(row);
-    if (resource_.nozzle_mask.substitution && i < resource_.nozzle_mask.colours.size())
-      ink.code = resource_.nozzle_mask.colours[i];
+    if (size_t(ink.row) == rows_.size()) {
+      const int position = RowPosition(code);
+      NmCheck(position >= 0, resource_.has(kNmUnitSubRows) ? 10119 : 30812);
+      rows_.push_back({code, position, 0, 0, {}});
+    }
     const int at = RowPosition(ink.code);
     ink.mask_row = at < 0 ? 0 : resource_.ink_positions - 1 - at;
-    inks_.push_back(ink);
+    auto& along = rows_[ink.row].inks;
+    const auto further = [&](int other) { return inks_[other].shift > ink.shift; };
+    along.insert(std::find_if(along.begin(), along.end(), further), int(i));
+    inks_.push_back(std::move(ink));
   }
 
-  std::vector<int> offsets;
-  row_offsets_.clear();
+  std::vector<int> sorted;
   smallest_negated_offset_ = 0;
-  for (const uint8_t row : rows) {
-    const int at = RowPosition(row);
-    NmCheck(at >= 0, 30812);
-    offsets.push_back(resource_.nozzle_offsets[at]);
-    smallest_negated_offset_ = std::min<int64_t>(smallest_negated_offset_, -offsets.back());
-    row_offsets_.push_back(CorrectionShift(at) - offsets.back());
+  for (NmNozzleRow& row : rows_) {
+    const int offset = RowOffset(row.position);
+    sorted.push_back(offset);
+    smallest_negated_offset_ = std::min<int64_t>(smallest_negated_offset_, -offset);
+    row.offset = CorrectionShift(row.position) - offset;
   }
-  const int64_t lowest = *std::max_element(row_offsets_.begin(), row_offsets_.end());
-  for (int64_t& offset : row_offsets_) offset -= lowest;
-
-  std::vector<int> sorted = offsets;
   std::sort(sorted.begin(), sorted.end());
   sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
-  ranks_.clear();
-  for (const int offset : offsets)
-    ranks_.push_back(int(std::lower_bound(sorted.begin(), sorted.end(), offset) - sorted.begin()));
+  const auto by_offset = [](const NmNozzleRow& a, const NmNozzleRow& b) { return a.offset < b.offset; };
+  const int64_t lowest = std::max_element(rows_.begin(), rows_.end(), by_offset)->offset;
+  for (NmNozzleRow& row : rows_) {
+    row.offset -= lowest;
+    row.rank = int(std::lower_bound(sorted.begin(), sorted.end(), RowOffset(row.position)) - sorted.begin());
+  }
 
   const auto reach = [&](const Ink& ink) {
-    return row_offsets_[ink.row] + int64_t{ink.shift} * first_pitch();
+    return rows_[ink.row].offset + int64_t{ink.shift} * first_pitch();
   };
   const auto less = [&](const Ink& a, const Ink& b) { return reach(a) < reach(b); };
   largest_reach_ = int(std::max_element(inks_.begin(), inks_.end(), less) - inks_.begin());
   smallest_reach_ = int(std::min_element(inks_.begin(), inks_.end(), less) - inks_.begin());
   const Ink& smallest = inks_[smallest_reach_];
-  reach_ = {length, *std::min_element(row_offsets_.begin(), row_offsets_.end()), row_offsets_[smallest.row],
-            smallest.shift};
+  reach_ = {length, std::min_element(rows_.begin(), rows_.end(), by_offset)->offset,
+            rows_[smallest.row].offset, smallest.shift};
 }
 
-int64_t NmLogicEngine::TopOffset() const {
-  if (resource_.top_offset_kind != kPositionsTopOffset) return resource_.top_offset;
-  if (!resource_.has(kNmUnitPositions))
-    return smallest_negated_offset_ + resource_.top_offset - reach_.smallest_offset;
+int64_t NmLogicEngine::LowestRow() const {
+  if (resource_.top_offset_kind != kTopOffsetByRows) return 0;
+  if (!resource_.has(kNmUnitPositions)) return smallest_negated_offset_ - reach_.smallest_offset;
   const auto& positions = resource_.positions;
   int64_t highest = 0;
   for (size_t i = 0; i < positions.rows.size(); ++i) {
     const int at = RowPosition(positions.rows[i]);
-    if (at >= 0)
-      highest =
-          std::max(highest, int64_t{first_pitch()} * positions.shifts[i] - resource_.nozzle_offsets[at]);
+    if (at >= 0) highest = std::max(highest, int64_t{first_pitch()} * positions.shifts[i] - RowOffset(at));
   }
   const Ink& ink = inks_[largest_reach_];
-  return highest + resource_.top_offset - row_offsets_[ink.row] - int64_t{first_pitch()} * ink.shift;
+  return highest - rows_[ink.row].offset - int64_t{first_pitch()} * ink.shift;
 }
 
-void NmLogicEngine::MakePlan() {
-  plan_ = NmPlan(resource_, 0, reach_);
-  resource_.nozzle_mask.Expand(plan_.nozzles);
+int16_t NmLogicEngine::PlaneGroup(const Ink& ink, int step) const {
+  return mask_filter.Drops(ink.code, step) ? -1 : resource_.nozzle_mask.rows[ink.mask_row].values[step];
+}
+
+void NmLogicEngine::MakePlan(int slot, int64_t shift) {
+  plan_ = NmPlan(resource_, slot, reach_, shift);
+  const NmTblNozzleMask& table = resource_.nozzle_mask;
+  for (Ink& ink : inks_) {
+    ink.plane_groups.clear();
+    if (!table.enabled || table.steps < 1 || size_t(ink.mask_row) >= table.rows.size()) continue;
+    for (int n = 0; n < plan_.nozzles; ++n)
+      ink.plane_groups.push_back(PlaneGroup(ink, table.StepOfNozzle(ink.mask_row, n)));
+  }
 }
 
 int64_t NmLogicEngine::FirstScan() {
@@ -134,9 +176,20 @@ bool NmLogicEngine::NextScan(int64_t& position) {
   return true;
 }
 
-int64_t NmLogicEngine::Replan(int64_t length) {
-  reach_.length = length;
-  MakePlan();
+int64_t NmLogicEngine::Replan(int slot, int64_t value) {
+  constexpr int kBottomSlot = 3;
+  NmCheck(slot <= kBottomSlot, 30832);
+  if (slot == kNmLongerPage) {
+    reach_.length = value;
+    MakePlan();
+  } else if (slot == kBottomSlot) {
+    reach_.length = page_bottom_;
+    MakePlan(slot, std::max<int64_t>(rule_shift_, 0));
+  } else {
+    scan_ = 0;
+    rule_shift_ = value;
+    MakePlan(slot, value);
+  }
   NmCheck(Compute(scan_), 30805);
   return position_;
 }
@@ -153,9 +206,8 @@ bool NmLogicEngine::ResetPageLength(int64_t length, int64_t& position) {
 bool NmLogicEngine::Compute(int64_t scan) {
   fold_shift_ = 0;
   NmScanMarks::SelectNozzle select;
-  NmTblNozzleMask& table = resource_.nozzle_mask;
-  if (plan_.mode->flags & kNmModeWindows && table.enabled) {
-    for (auto& row : table.rows) std::fill(row.value_of_nozzle.begin(), row.value_of_nozzle.end(), 0);
+  if (plan_.mode->flags & kNmModeWindows && resource_.nozzle_mask.enabled) {
+    for (Ink& ink : inks_) std::fill(ink.plane_groups.begin(), ink.plane_groups.end(), 0);
     select = [this](int nozzle, const NmNozzle& marked) { SelectNozzle(nozzle, marked); };
   }
   const bool folded = plan_.mode->flags & kNmModeFolded;
@@ -166,8 +218,7 @@ bool NmLogicEngine::Compute(int64_t scan) {
 }
 
 int64_t NmLogicEngine::Position() const {
-  const NmTblGroupSwitch& groups = resource_.group_switch;
-  return marks_.head_position + (groups.active() ? GroupLines(groups.Selected()) : 0);
+  return marks_.head_position + (group_switch.active() ? GroupLines(group_switch.Selected()) : 0);
 }
 
 int64_t NmLogicEngine::GroupLines(int group) const {
@@ -179,11 +230,13 @@ int64_t NmLogicEngine::GroupLines(int group) const {
 // second side's lines come after the first side's.
 void NmLogicEngine::SelectNozzle(int nozzle, const NmNozzle& marked) {
   for (size_t i = 0; i < inks_.size(); ++i) {
+    Ink& ink = inks_[i];
+    if (ink.plane_groups.empty()) continue;
     const NmMaskDefinition* mask = mask_of ? mask_of(marked.mask_id, int(i)) : nullptr;
     const int position = marked.index + (mask && marked.kind == kNmSide2 ? mask->rows : 0);
     std::span<const int16_t> thresholds;
     if (mask) thresholds = mask->values;
-    resource_.nozzle_mask.Select(inks_[i].mask_row, nozzle, thresholds, position);
+    ink.plane_groups[nozzle] = PlaneGroup(ink, resource_.nozzle_mask.StepAt(thresholds, position));
   }
 }
 
@@ -253,10 +306,9 @@ NmGroupView NmLogicEngine::QueryGroup(int group, int ink_index) const {
   const uint8_t code = inks_[std::min<size_t>(ink.row, inks_.size() - 1)].code;
   const int asked = group, groups = resource_.groups();
   const int64_t pitch = plan_.mode->pitch;
-  int64_t line = marks_.head_position + row_offsets_[ink.row];
-  const NmTblGroupSwitch& table = resource_.group_switch;
-  if (table.active()) {
-    const int value = table.ValueByInk(code), moved = table.Selected() - value;
+  int64_t line = marks_.head_position + rows_[ink.row].offset;
+  if (group_switch.active()) {
+    const int value = group_switch.ValueByInk(code), moved = group_switch.Selected() - value;
     line += (moved >= 0 ? 1 : -1) * int64_t{marks_.group_offsets[std::abs(moved) % groups]} * pitch;
     group = ((value + group) % groups + groups) % groups;
   }
@@ -289,10 +341,8 @@ NmGroupView NmLogicEngine::QueryGroup(int group, int ink_index) const {
   const int count = view.printing.size();
   if (count > 0) {
     view.nozzles = From(marks_.nozzles, column, count);
-    const NmTblNozzleMask& masks = resource_.nozzle_mask;
-    if (masks.enabled && size_t(ink.mask_row) < masks.rows.size())
-      view.plane_groups = From(masks.rows[ink.mask_row].value_of_nozzle, column, count);
-    view.shift = resource_.ink_shift.Lookup(code, asked);
+    view.plane_groups = From(ink.plane_groups, column, count);
+    view.shift = ink_shift.Lookup(code, asked);
     if (view.printing.first < view.shift)
       view.shift = view.printing.first;
     else if (view.printing.end - view.shift > length)
@@ -336,7 +386,7 @@ int NmLogicEngine::TotalNozzles() const {
 int64_t NmLogicEngine::HeadSpan() const {
   int64_t lowest = 0, highest = 0;
   for (int row = 0; row < resource_.ink_positions; ++row) {
-    const int64_t shift = CorrectionShift(row) - resource_.nozzle_offsets[row];
+    const int64_t shift = CorrectionShift(row) - RowOffset(row);
     highest = std::min(highest, shift);
     lowest = std::max(lowest, shift);
   }
@@ -353,9 +403,44 @@ int64_t NmLogicEngine::LinesOfBottom() const {
   return lines;
 }
 
-int64_t NmLogicEngine::HeadLinesLess() const {
-  const bool counts = !resource_.modes.empty() && resource_.modes[0].flags & kNmModeShiftRange;
-  return counts && resource_.group_switch.active() ? GroupLines(resource_.group_switch.Selected()) : 0;
+int64_t NmLogicEngine::ExtraHeadLines() const {
+  const bool less = !resource_.modes.empty() && resource_.modes[0].flags & kNmModeShiftRange;
+  return shifted_lines_ - (less && group_switch.active() ? GroupLines(group_switch.Selected()) : 0);
+}
+
+NmLogicEngine::Bottom NmLogicEngine::BottomStart() {
+  constexpr int32_t kAtRuleStart = 2;
+  const int64_t pitch = plan_.mode->pitch;
+  int64_t line =
+      DivideUp(int64_t{resource_.resolution_y} * resource_.page_rest, resource_.length_unit) + reach_.length;
+  page_bottom_ = line + resource_.bottom_override;
+  if (resource_.bottom_override == 0) {
+    int64_t start = INT16_MIN, end = 0;
+    if (const NmMode* mode = resource_.Mode(3)) {
+      for (const NmRule& rule : mode->rules) {
+        if (rule.code != kNmLeadOut) continue;
+        start = std::max(start, rule.start);
+        end = std::min(end, rule.end);
+      }
+    }
+    page_bottom_ += start - end;
+  }
+
+  const auto& rules = plan_.rules;
+  const auto rule = std::find_if(rules.rbegin(), rules.rend(), [](const NmRule& r) {
+    return NmIsOneOf(r.code, {kNmExit, kNmBody, kNmFirstSide});
+  });
+  NmCheck(rule != rules.rend(), 30810);
+  NmScan scan(*rule);
+  if (!(resource_.bottom_step_flags & kAtRuleStart)) {
+    line -= pitch * (TotalNozzles() - 1);
+    NmCheck(line >= rule->start, 30814);
+    scan.MoveBeyond(line - 1);
+    if (rule->code != kNmFirstSide)
+      NmCheck(scan.number < plan_.lengths[rule->code == kNmExit ? kNmStageExit : kNmStageBody], 30809);
+  }
+  const int64_t position = scan.position + pitch * scan.nozzles().first + reach_.smallest_offset;
+  return {position, page_bottom_ - position};
 }
 
 // Answers a question about another scan; the current one stands again afterwards.

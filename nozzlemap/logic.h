@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "nozzlemap/engine.h"
 #include "nozzlemap/marks.h"
 #include "nozzlemap/plan.h"
 #include "nozzlemap/resource.h"
@@ -27,16 +28,36 @@ struct NmGroupView {
   std::span<const int16_t> previous_masks, next_masks;
 };
 
+// A nozzle row that prints on the page.
+struct NmNozzleRow {
+  uint8_t code;
+  int position;           // of the code in the layout's row codes
+  int64_t offset = 0;     // lines against the lowest row, 0 or negative
+  int rank = 0;           // by nozzle offset
+  std::vector<int> inks;  // along the row
+};
+
+constexpr int kNmLongerPage = -1;
+
 class NmLogicEngine {
  public:
-  NmLogicEngine(NmResource& resource, int correction);
+  NmLogicEngine(const NmResource& resource, int correction);
+
+  // Settings of a job, before its first page.
+  void ShiftRows(const NmRowShifts& shifts);
+  NmTblInkShift ink_shift;
+  NmTblGroupSwitch group_switch;
+  NmTblMaskFilter mask_filter;
 
   // Prepares a page of raster lines; `ink_codes` as the layout names them.
   void StartPage(int64_t length, std::span<const uint8_t> ink_codes);
   void EndPage() { plan_ = {}; }
   int64_t FirstScan();               // answers the scan's position, like the others
   bool NextScan(int64_t& position);  // false: there was no further scan
-  int64_t Replan(int64_t length);    // a longer page, from the current scan on
+  // Plans anew. kNmLongerPage: the page has `value` lines, and goes on from the current scan. Mode slots 0 to
+  // 2: it begins again, with the rules of that mode `value` lines lower. Slot 3: it goes on in that mode, up
+  // to the bottom that BottomStart found.
+  int64_t Replan(int slot, int64_t value);
   // The same for a page whose end came early; false: the current scan lies beyond it.
   bool ResetPageLength(int64_t length, int64_t& position);
 
@@ -47,14 +68,26 @@ class NmLogicEngine {
   const NmScanMarks& marks() const { return marks_; }
   bool IsSpecialScan(int64_t scan) const;  // a pass without dots
 
-  int64_t TopOffset() const;  // raster line of the head before the first paper move
+  int64_t TopOffset() const {  // raster line of the head before the first paper move
+    return resource_.top_offset + LowestRow();
+  }
+  // Some printers count the head's lines from another nozzle row than the lowest one of the page.
+  int64_t LowestRow() const;
   int64_t smallest_offset() const { return reach_.smallest_offset; }
-  int Rank(int row) const { return ranks_[row]; }  // of a nozzle row by its offset
-  int64_t HeadSpan() const;                        // raster lines
-  int64_t HeadLinesLess() const;                   // lines that the head's unused groups take off its span
+  const std::vector<NmNozzleRow>& rows() const { return rows_; }
+  int64_t HeadSpan() const;  // raster lines
+  int64_t ExtraHeadLines()
+      const;  // that shifted rows add to the head, less those of groups that it doesn't use
+  int64_t shifted_lines() const { return shifted_lines_; }
 
   // At the page's end: where scans differ from those on a longer page. 0 when the body goes on to the end.
   int64_t LinesOfBottom() const;
+
+  // Where the page would go on in the mode for its bottom, and how far that is from the bottom.
+  struct Bottom {
+    int64_t position, distance;
+  };
+  Bottom BottomStart();
 
   // For questions about a page before it is printed. Each may fail for a mode that has no such scan.
   int64_t BodyExitFeed();
@@ -71,6 +104,8 @@ class NmLogicEngine {
     int row;       // nozzle row
     int shift;     // nozzles
     int mask_row;  // of the nozzle mask table
+    // By nozzle, which of the row's inks it prints; negative: none. Empty without a nozzle mask table.
+    std::vector<int16_t> plane_groups;
   };
 
   int RowPosition(uint8_t code) const;  // in the layout's row codes, -1: absent
@@ -79,7 +114,11 @@ class NmLogicEngine {
   int first_pitch() const { return resource_.modes.empty() ? 0 : resource_.modes[0].pitch; }
   int TotalNozzles() const;
   int64_t GroupLines(int group) const;  // from the head's first nozzle to the group's
-  void MakePlan();
+  int RowOffset(int position) const {   // lines, by position in the row codes
+    return resource_.nozzle_offsets[position] + (row_shifts_.empty() ? 0 : row_shifts_[position]);
+  }
+  int16_t PlaneGroup(const Ink& ink, int step) const;
+  void MakePlan(int slot = 0, int64_t shift = 0);
   bool Compute(int64_t scan);
   bool ComputeFolded(int64_t scan);
   void FitPrintingRange();
@@ -88,19 +127,21 @@ class NmLogicEngine {
   template <class Question>
   int64_t AtScan(int64_t scan, int error, Question question);
 
-  NmResource& resource_;
+  const NmResource& resource_;
   int correction_;
   int64_t distance_base_ = 1;
   std::vector<Ink> inks_;
-  std::vector<int64_t> row_offsets_;  // of the page's nozzle rows: 0 for the lowest one, the others negative
-  std::vector<int> ranks_;
+  std::vector<NmNozzleRow> rows_;
+  std::vector<int> row_shifts_;  // by position in the row codes; empty until the host sets them
+  int64_t shifted_lines_ = 0;    // by which they make the head longer
   int64_t smallest_negated_offset_ = 0;
   int largest_reach_ = 0, smallest_reach_ = 0;  // inks
   NmPageReach reach_;
   NmPlan plan_;
   NmScanMarks marks_;
   int64_t scan_ = 0, position_ = 0;
-  int64_t fold_shift_ = 0;  // nozzles
+  int64_t fold_shift_ = 0;                    // nozzles
+  int64_t rule_shift_ = 0, page_bottom_ = 0;  // lines, for Replan
 };
 
 }  // namespace qxhr

@@ -64,7 +64,6 @@ NmMasks::NmMasks(const NmResource& resource)
       sequence_31_(Sequence(resource.sequence_31, 32, false)),
       phase_sequence_(Sequence(resource.phase_sequence, 32, true)) {
   for (const NmMaskDefinition& mask : resource.masks) {
-    has_phases_ |= (mask.flags & (kNmMaskFirstPhase | kNmMaskSecondPhase)) != 0;
     if (!(mask.flags & (kNmMaskWordByParity | kNmMaskWord)) || !word_[0].empty()) continue;
     NmCheck(mask.rows <= 1, 10804);
     if (mask.rows < 1) break;

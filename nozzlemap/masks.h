@@ -64,7 +64,6 @@ class NmMasks {
 
   // Where a pattern begins on the line, in bytes, by the scan that it is for.
   int Phase(int64_t scan, int group, int ink) const;
-  bool has_phases() const { return has_phases_; }
 
  private:
   NmMaskPattern Make(const NmMaskDefinition& definition, int rows) const;
@@ -81,7 +80,6 @@ class NmMasks {
   std::vector<int> ink_places_;    // of the page's inks among the codes of the mask list
   std::vector<int> phase_places_;  // and among the row codes
   size_t mask_codes_ = 1;          // columns of the mask list
-  bool has_phases_ = false;
   std::map<std::pair<const NmMaskDefinition*, int>, NmMaskPattern> patterns_;
 };
 

@@ -140,31 +140,84 @@ TEST(Module, PagesOnOneHandlePrintLikeTheFirst) {
   }
 }
 
+// Whether the host's output groups are merged, the page says; a band with other inks is none of its.
+TEST(Module, TakesAsManyInksAsThePageHas) {
+  const NmCoreModel model = InterleavedModel({{0, 7, 0}, {1, 9, 0}}, 5, 2);
+  const auto simple = SimpleTransformItem(16, 0, {{0, 7, 0}, {1, 9, 0}, {0x80, 9, 0}});
+  DotPage page = DotPage::Random(3, 40, 2, 5), other(3, 40, 3);
+  const struct {
+    bool core;
+    int groups;
+    Bytes codes;
+  } cases[] = {{true, 1, {0, 1}}, {false, 1, {0, 1}}, {false, 2, {0}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << (c.core ? "core job, " : "simple transform, ") << c.groups);
+    TestHost host({{256, model.Item()}, {kSimpleTransformItem, simple}}, c.core);
+    host.Set(791, 2);  // what the print mode allows
+    host.groups = c.groups;
+    host.Print(page, c.codes, 7);
+    ExpectPrinted(page, host.commands, c.core ? model.Head() : PrintHead{}, {7, 9});
+    ASSERT_EQ(host.StartPage(24, 40, c.codes), 0u);
+    EXPECT_EQ(host.Band(other, 0, 40), kEngine | (c.core ? 10117 : 90109));
+  }
+}
+
+// Pages on continuous paper print one below the other, whatever changes between them.
 TEST(Module, ContinuousPaperGoesOnFromPageToPage) {
-  NmCoreModel model = SmallHead();
-  model.paper_sources = 0x9;
-  DotPage page = DotPage::Random(3, 120, 1, 5);
+  struct Page {
+    int width, lines;  // dots
+    int item = 256;    // of the resource: the print mode
+    uint8_t ink = 0;
+    int lower =
+        0;  // lines, in the core job: the paper never moves back to where the mode's first scan begins
+  };
+  const std::vector<NmInkModel> inks = {{0, 7, 0}, {1, 9, 0}};
+  NmCoreModel model = InterleavedModel(inks, 5, 2), longer = InterleavedModel(inks, 9, 2);
+  model.paper_sources = longer.paper_sources = 0x9;
+  constexpr int kLines = 250, kBytes = 5, kMargin = 3;
+  model.top_margin = longer.top_margin = kMargin;  // of the sheet, not of each page
+  model.minimum_length = longer.minimum_length = kMargin + 1;
   for (const bool core : {true, false}) {
-    SCOPED_TRACE(core ? "core job" : "simple transform");
-    TestHost host({{256, model.Item()}, {kSimpleTransformItem, SimpleTransformItem(16, 0, {{0, 7, 0}})}},
-                  core);
-    host.Set(777, 1);
-    host.Set(775, 3);
-    host.paper_width = 24;
-    ASSERT_EQ(host.StartPage(core ? 8 : 24, 60, {0}), 0u);  // a wider one follows
-    ASSERT_EQ(host.Band(page, 0, 60), 0u);
-    ASSERT_EQ(host.StartPage(24, 50, {0}), 0u);
-    EXPECT_EQ(host.band_height, core ? 0 : 16);
-    EXPECT_EQ(host.Get(2333), 50);  // the page's bottom for the printer commands
-    ASSERT_EQ(host.Band(page, 60, 60), 0u);
-    ASSERT_EQ(host.EndPage(), 0u);
-    ExpectPrinted(page, host.commands, core ? model.Head() : PrintHead{}, {7});
-    // With no page open there is nothing to go on with.
-    host.commands.clear();
-    ASSERT_EQ(host.StartPage(24, 60, {0}), 0u);
-    ASSERT_EQ(host.Band(page, 0, 60), 0u);
-    ASSERT_EQ(host.EndPage(), 0u);
-    EXPECT_FALSE(host.commands.empty());
+    for (const std::vector<Page>& pages : {std::vector<Page>{{24, 60}, {24, 50}},
+                                           {{8, 60}, {24, 50}, {16, 33}},
+                                           {{24, 63}, {40, 50}},  // wider than the paper
+                                           {{24, 63}, {24, 50, 256, 1}, {24, 50}},
+                                           {{24, 68}, {24, 50, 257, 0, 4}, {24, 41}, {24, 41, 257, 1, 3}}}) {
+      TestHost host({{256, model.Item()},
+                     {257, longer.Item()},
+                     {kSimpleTransformItem, SimpleTransformItem(16, 0, inks)}},
+                    core);
+      host.Set(777, 1);
+      host.Set(775, 3);
+      host.paper_width = 24;
+      DotPage page = DotPage::Random(kBytes, kLines, 1, 5);
+      DotPage expected(kBytes, kLines, 2);
+      for (int line = 0; line < kLines; ++line) page.Row(0, line)[0] |= 1;  // no scan is left out
+      int first = 0, lower = core ? -kMargin : 0;
+      for (const Page& p : pages) {
+        SCOPED_TRACE(testing::Message() << (core ? "core job, " : "simple transform, ") << pages.size()
+                                        << " pages, line " << first);
+        host.Set(838, p.item);
+        host.Set(814, p.item - 256);
+        ASSERT_EQ(host.StartPage(p.width, p.lines, {p.ink}), 0u) << host.error;
+        EXPECT_EQ(host.band_height, core ? 0 : 16);
+        EXPECT_EQ(host.Get(2333),
+                  p.lines - (core ? kMargin : 0));  // the page's bottom for the printer commands
+        ASSERT_EQ(host.Band(page, first, p.lines), 0u);
+        lower += core ? p.lower : 0;
+        for (int line = std::max(first, -lower); line < first + p.lines; ++line)
+          std::copy_n(page.Row(0, line), p.width / 8, expected.Row(p.ink, line + lower));
+        first += p.lines;
+      }
+      ASSERT_EQ(host.EndPage(), 0u);
+      ExpectPrinted(expected, host.commands, core ? model.Head() : PrintHead{}, {7, 9});
+      // With no page open there is nothing to go on with.
+      host.commands.clear();
+      ASSERT_EQ(host.StartPage(24, 60, {0}), 0u);
+      ASSERT_EQ(host.Band(page, 0, 60), 0u);
+      ASSERT_EQ(host.EndPage(), 0u);
+      EXPECT_FALSE(host.commands.empty());
+    }
   }
 }
 
@@ -201,7 +254,7 @@ TEST(Module, RefusesWhatItCannotPrint) {
                         {"resolution 0", [](TestHost& h) { h.Set(770, 0); }, 0x7F000000},
                         {"no page resolution", [](TestHost& h) { h.Set(513, 0); }, 0x7F000000},
                         {"no dot size", [](TestHost& h) { h.Remove(1568); }, 0x7F000000},
-                        {"too many inks", [](TestHost& h) { h.Set(791, 33); }, kEngine | 10111},
+                        {"too many inks", [](TestHost& h) { h.groups = 33; }, kEngine | 10111},
                         {"no such file", [](TestHost& h) { h.SetText(266, "/nowhere/x"); }, kEngine | 20801},
                         {"no such item", [](TestHost& h) { h.Set(838, 5); }, kEngine | 20801},
                         {"no such unit", [](TestHost& h) { h.Set(816, 9); }, kEngine | 20101},
@@ -234,10 +287,14 @@ TEST(Module, RefusesResourcesThatEndEarly) {
     ASSERT_TRUE(refuses(kSimpleTransformItem, simple, length)) << length;
 }
 
-TEST(Module, UnpacksAPackedResource) {
-  std::vector<uint8_t> item = SmallHead().Item();
+Bytes PackedHead() {
+  Bytes item = SmallHead().Item();
   std::copy_n(std::initializer_list<uint8_t>{0xAB, 0xB0, 0xA0}.begin(), 3, item.begin() + 9);
-  const std::vector<uint8_t> packed = PackNozzleResource(item);
+  return PackNozzleResource(item);
+}
+
+TEST(Module, UnpacksAPackedResource) {
+  const Bytes packed = PackedHead();
   DotPage page = DotPage::Random(3, 40, 1, 5);
   TestHost host({{300, packed}}, true);
   host.Set(838, 300);
@@ -269,7 +326,7 @@ TEST(Module, HeadsPrintSideBySide) {
   for (auto& host : hosts) {
     threads.emplace_back([&, h = host.get()] {
       DotPage own = page;
-      h->shared_log = &log;
+      h->logger = &log;
       h->Print(own, {0}, 10);
       h->StartPage(40, 4, {9});
     });
@@ -284,21 +341,28 @@ TEST(Module, WritesItsTraceOnlyWhenAsked) {
   const auto folder = std::filesystem::temp_directory_path() / ("nozzlemap_log_" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   const auto file = folder / "x_API_NM1.log";
-  DotPage page = PageOf({{1, 2}});
+  DotPage page = PageOf({{1, 2}}), wide = PageOf({{1, 2, 3}});
   {
-    TestHost host = SimpleHost();
+    TestHost host({{256, PackedHead()}, {300, PackedHead()}}, true);
     std::strcpy(host.log.file_prefix, (folder / "x_").c_str());
     host.Print(page, {0}, 1);
     EXPECT_FALSE(std::filesystem::exists(file));
     host.log.flags = kLogModuleApi;
+    host.Set(838, 300);
+    host.Print(page, {0}, 1);
+    host.logger = nullptr;
+    host.Print(wide, {0}, 1);
+    host.logger = &host.log;
     host.Print(page, {0}, 1);
   }
   std::ifstream stream(file);
   const std::string text{std::istreambuf_iterator<char>(stream), {}};
   size_t at = 0;
   for (const char* line :
-       {"[NMIF_Initialize]\n", "\t[NM_StartPage]\n", "\t\t return_code = 0\n", "[NMIF_DoNozzleMap]\n",
-        "\t[NM_DrawData]\n", "\t[NM_EndPage]\n", "[NMIF_Terminate]\n", "\t[NM_EndJob]\n", "\t\t return\n\n",
+       {"[NMIF_Initialize]\n", "\t[NM_GetResourceDataSize]\n", "\t\t dest_size = ", "\t\t return_code = 0\n",
+        "\t[NM_DecompressResource]\n", "\t\t p_dest = ", "\t\t dest_size = ", "\t\t p_IDCode = 0h\n",
+        "\t[NM_StartPage]\n", "\t\t return_code = 0\n", "[NMIF_DoNozzleMap]\n", "\t[NM_DrawData]\n",
+        "\t[NM_EndPage]\n", "[NMIF_Terminate]\n", "\t[NM_EndJob]\n", "\t\t return\n\n",
         "\t return_code = 0\n"}) {
     at = text.find(line, at);
     ASSERT_NE(at, std::string::npos) << line << "in\n" << text;

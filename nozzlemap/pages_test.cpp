@@ -56,6 +56,9 @@ TEST(Pages, CoreJobPrintsEveryDot) {
   NmCoreModel headed = InterleavedModel(kInks, 5, 2);
   headed.compression = -2;
   headed.command_flags = 4;
+  NmCoreModel bottom_start = InterleavedModel(kInks, 5, 2);  // a shorter page would have none
+  bottom_start.flags = 1 << 1;
+  bottom_start.minimum_length = 4;
   NmCoreModel counted_back = InterleavedModel(far_apart, 16, 5);
   counted_back.modes[0].rules[0].end = -1;  // the last line, as 0 is
   for (const Case& c : {Case{"single pass", InterleavedModel(kInks, 8, 1), 1},
@@ -66,7 +69,8 @@ TEST(Pages, CoreJobPrintsEveryDot) {
                         {"end counted back", counted_back, 1},
                         {"compressed", compressed, 1},
                         {"headed blocks", headed, 1},
-                        {"shared lines", SharedLinesModel(kInks), 26},
+                        {"bottom start", bottom_start, 1},
+                        {"shared lines", SharedLinesModel(kInks), 1},
                         {"segments", TwoSegmentModel(kInks[0]), 1},
                         {"slices", SlicedModel(kInks), 1}})
     PrintAll(c);
@@ -184,7 +188,7 @@ TEST(Pages, MasksShareLinesWithoutALostDot) {
     }
     if (f.mask.flags == 0x200) shared.masks[0].rows = 2;  // longer ones are cut to fit each side
     PrintAll({f.name + std::string(", windows"), windows, 6, f.bits});
-    PrintAll({f.name + std::string(", shared lines"), shared, 26, f.bits});
+    PrintAll({f.name + std::string(", shared lines"), shared, 1, f.bits});
   }
 }
 

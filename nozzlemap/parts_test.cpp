@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "nozzlemap/commands.h"
+#include "nozzlemap/logic.h"
 #include "nozzlemap/masks.h"
 #include "nozzlemap/raster_buffer.h"
 #include "nozzlemap/resource_maker.h"
@@ -33,6 +34,18 @@ TEST(RunLengthCode, CodesRunsAndLiterals) {
     NmPackBlank(length, 3, blank);
     EXPECT_EQ(packed, blank) << length;
   }
+}
+
+TEST(CommandWriter, WritesVslK) {
+  Bytes sent;
+  NmEnvironment environment;
+  environment.raster_out_param = &sent;
+  environment.raster_out = [](void* bytes, const uint8_t* data, int32_t length, uint8_t) -> int32_t {
+    static_cast<Bytes*>(bytes)->insert(static_cast<Bytes*>(bytes)->end(), data, data + length);
+    return 1;
+  };
+  NmCommandWriter(environment, {}).WriteVslK(2);
+  EXPECT_EQ(sent, (Bytes{0x1B, '(', 'K', 2, 0, 0, 2}));
 }
 
 TEST(RasterBuffer, SharesTheDotsOfALineAmongSlices) {
@@ -92,11 +105,10 @@ TEST(Tables, FindStepsShiftsAndGroups) {
   NmTblNozzleMask mask;
   mask.enabled = true;
   mask.steps = 3;
-  mask.rows = {{{0, 10, 20}, {5, 6, 7}, {}, {}}, {{3, 10, 20}, {5, 6, 7}, {}, {}}};
-  mask.Expand(25);
-  for (const auto& row : mask.rows) {
-    const std::pair<int, int> expected[] = {{0, 5}, {9, 5}, {10, 6}, {19, 6}, {20, 7}, {24, 7}};
-    for (const auto& [nozzle, value] : expected) EXPECT_EQ(row.value_of_nozzle[nozzle], value) << nozzle;
+  mask.rows = {{{0, 10, 20}, {}, {}}, {{3, 10, 20}, {}, {}}};
+  for (const int row : {0, 1}) {
+    const std::pair<int, int> expected[] = {{0, 0}, {9, 0}, {10, 1}, {19, 1}, {20, 2}, {24, 2}};
+    for (const auto& [nozzle, step] : expected) EXPECT_EQ(mask.StepOfNozzle(row, nozzle), step) << nozzle;
   }
   NmTblInkShift shift;
   shift.enabled = true;
@@ -115,6 +127,66 @@ TEST(Tables, FindStepsShiftsAndGroups) {
   const int16_t used[] = {0, 2};
   groups.SetKindOffsets(1, used);
   EXPECT_EQ(groups.ValueByInk(9), 1);
+}
+
+// What the host doesn't set leaves all steps; a list leaves those that it names, in the rows of kind 2.
+TEST(Tables, FilterSteps) {
+  NmTblMaskFilter filter{true, {1, 2}, {4, 9}, {{0, 2}, {1}}, 0};
+  const auto dropped = [&](uint8_t ink) {
+    std::vector<int> steps;
+    for (const int step : {0, 1, 2})
+      if (filter.Drops(ink, step)) steps.push_back(step);
+    return steps;
+  };
+  EXPECT_EQ(dropped(9), std::vector<int>{});
+  filter.selected = 1;
+  EXPECT_EQ(dropped(9), std::vector<int>{1});
+  EXPECT_EQ(dropped(4), std::vector<int>{});
+  filter.selected = 2;
+  EXPECT_EQ(dropped(9), (std::vector<int>{0, 2}));
+  filter.selected = 3;
+  EXPECT_EQ(dropped(9), std::vector<int>{});
+}
+
+// A page can change to the unit's other modes, and to one for its bottom.
+TEST(Logic, PlansOtherModesFromTheirSlots) {
+  NmCoreModel model = InterleavedModel({{0, 7, 0}}, 5, 2);
+  model.modes.resize(4, model.modes[0]);
+  for (int slot = 0; slot < 4; ++slot) model.modes[slot].key = slot + 1;
+  model.modes[1].rules[0].feeds = {3};
+  NmModeModel& bottom_mode = model.modes[3];
+  bottom_mode.rules.resize(3, bottom_mode.rules[0]);
+  bottom_mode.rules[0].end = 15;
+  bottom_mode.rules[1].code = 2;
+  bottom_mode.rules[1].start = 20;
+  bottom_mode.rules[2].code = 5;
+  const NmResource resource = NmReadResource(model.Item(), 0, 0);
+  NmLogicEngine logic(resource, 0);
+  const uint8_t ink = 7;
+  int64_t position = 0;
+  logic.StartPage(100, {&ink, 1});
+  EXPECT_EQ(logic.FirstScan(), -4);
+  const NmLogicEngine::Bottom bottom = logic.BottomStart();
+  EXPECT_EQ(bottom.position, 96) << "the first scan whose last nozzle leaves the page";
+  EXPECT_EQ(bottom.position + bottom.distance, 100 + 20);
+
+  EXPECT_EQ(logic.Replan(1, 10), 6);
+  ASSERT_TRUE(logic.NextScan(position));
+  EXPECT_EQ(position, 9);
+  EXPECT_EQ(logic.Replan(0, 0), -4) << "from the first scan again";
+  ASSERT_TRUE(logic.NextScan(position));
+  EXPECT_EQ(logic.Replan(3, 0), 1) << "from the current scan on";
+  EXPECT_EQ(logic.plan().reach.length, 120);
+  EXPECT_THROW(logic.Replan(4, 0), NmError);
+}
+
+TEST(Resource, KeepsTheNozzleList) {
+  NmCoreModel model = InterleavedModel({{0, 7, 0}}, 5, 2);
+  model.flags = 1 << 17;
+  model.blocks = {{9, 0, 2, 0, 3, 0, 4, 0}};
+  const NmResource resource = NmReadResource(model.Item(), 0, 0);
+  EXPECT_EQ(resource.nozzle_list.value, 9);
+  EXPECT_EQ(resource.nozzle_list.nozzles, (std::vector<int>{3, 4}));
 }
 
 TEST(Resource, RefusesNumbersThatNothingCanBeDoneWith) {

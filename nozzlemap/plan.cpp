@@ -39,7 +39,7 @@ void NmScan::MoveBeyond(int64_t line) {
   for (int i = 0; position <= line && i <= 2 * rule->cycle(); ++i) Next();
 }
 
-NmPlan::NmPlan(const NmResource& resource, int mode_slot, const NmPageReach& page)
+NmPlan::NmPlan(const NmResource& resource, int mode_slot, const NmPageReach& page, int64_t shift)
     : mode(resource.Mode(mode_slot)), reach(page) {
   NmCheck(mode != nullptr, 30811);
   NmCheck(mode->pitch >= 1, 30813);
@@ -48,6 +48,7 @@ NmPlan::NmPlan(const NmResource& resource, int mode_slot, const NmPageReach& pag
     const bool feeds = planned.cycle() > 0 && planned.cycle_feed > 0;
     NmCheck(feeds || !IsCounted(rule.code), 30813);
     if (planned.cycle() == 0) continue;  // marks nothing
+    if (planned.start >= 0) planned.start += shift;
     for (const NmRange& range : planned.nozzles) nozzles = std::max(nozzles, range.end);
     rules.push_back(std::move(planned));
   }

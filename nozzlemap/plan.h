@@ -130,7 +130,8 @@ struct NmPlan {
   };
 
   NmPlan() = default;
-  NmPlan(const NmResource& resource, int mode_slot, const NmPageReach& reach);
+  // `shift`: lines by which the rules that count from the page's top begin lower.
+  NmPlan(const NmResource& resource, int mode_slot, const NmPageReach& reach, int64_t shift = 0);
 
   const NmPlannedRule* Find(int code) const;  // the last one of the code
   int64_t StageEnd(int stage) const;          // scans up to the end of a stage

@@ -5,8 +5,6 @@
 namespace qxhr {
 namespace {
 
-constexpr int kStartsAnywhere = 61;  // the answer of modes without a start position
-
 int32_t Saturated(int64_t value) { return int32_t(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX)); }
 
 }  // namespace
@@ -17,9 +15,14 @@ const NmMode& NmPageQueries::FirstMode() const {
   return *mode;
 }
 
-void NmPageQueries::StartJob(NmStartPosition& answer, int32_t start_raster) const {
+const NmMode& NmPageQueries::StartMode() const {
   const NmMode& mode = FirstMode();
-  NmCheck(mode.query_word < 0, kStartsAnywhere);
+  NmCheck(mode.query_word < 0, 61);
+  return mode;
+}
+
+void NmPageQueries::StartJob(NmStartPosition& answer, int32_t start_raster) const {
+  const NmMode& mode = StartMode();
   const auto has_rule = [&](int type) {
     return std::any_of(mode.rules.begin(), mode.rules.end(),
                        [&](const NmRule& rule) { return rule.type() == type; });
@@ -31,7 +34,7 @@ void NmPageQueries::StartJob(NmStartPosition& answer, int32_t start_raster) cons
 }
 
 void NmPageQueries::StartPage(NmStartPosition& answer) {
-  NmCheck(FirstMode().query_word < 0, kStartsAnywhere);
+  StartMode();
   int64_t position = 0;
   answer.positioning_gap = 0;
   if (resource_.limit_kind == 1) {

@@ -12,6 +12,8 @@ class NmPageQueries {
 
   int32_t unit_raster = 0;  // positions are multiples of it; 0: even numbers
 
+  // Fails for modes that start pages anywhere; both questions about a start begin with it.
+  const NmMode& StartMode() const;
   void StartJob(NmStartPosition& answer, int32_t start_raster) const;
   void StartPage(NmStartPosition& answer);
   // `top`: what the page's margin adds; `limit_top`: the same for the limit value, when the host set the

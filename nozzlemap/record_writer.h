@@ -50,6 +50,7 @@ class NmRecordWriter : public NmCommandWriter {
   void AdvancePass(bool last) override;
   void MoveHorizontal(int32_t x) override { pass_.position = x; }
   void EndPass() override;
+  void WriteVslK(uint8_t) override {}
   void KeepPlaneCode(uint8_t code) override { pass_.plane_code = code; }
   void RasterHeaderHead(int colour_index, int group, int sub_row, uint8_t colour, int64_t bytes,
                         int64_t total, int64_t lines, bool compress) override;

@@ -163,6 +163,7 @@ void ReadHead(Cursor& c, NmResource& r) {
   if (tables & kInkShiftRows) r.ink_shift.source_rows = c.List<int16_t, int16_t>(rows);
   if (tables & kRowKinds) r.group_switch.kinds = c.List<int16_t, int16_t>(rows);
   r.group_switch.groups = groups;
+  r.mask_filter.kinds = r.group_switch.kinds;
 
   // Counts, each only when its bit is set; three of the lists may be left out altogether.
   const bool no_sequences = lists & 0x8000;
@@ -263,19 +264,22 @@ void ReadUnitBlocks(Cursor& c, NmResource& r) {
     r.feed_values = c.List<int16_t>(AtLeastOne(c.Take<int16_t>()));
   }
   if (r.has(kNmUnitPositions)) {
-    r.positions.slots = c.Count();
+    c.Skip(2);
     const int count = c.Count();
     r.positions.rows = c.Bytes(count);
     r.positions.inks = c.Bytes(count);
     r.positions.shifts = c.List<int16_t>(count);
   }
   if (r.flags & 1u << 16) ReadNozzleMask(c, r);
-  if (r.flags & 1u << 17) {  // a nozzle list and, below, group lists: no operation asks for them
-    c.Skip(2);
-    c.Skip(uint64_t{2} * std::max<int>(c.Take<int16_t>(), 0));
+  if (r.flags & 1u << 17) {
+    r.nozzle_list.value = c.Take<int16_t>();
+    r.nozzle_list.nozzles = c.List<int16_t>(std::max<int>(c.Take<int16_t>(), 0));
   }
-  if (r.flags & 1u << 18)
-    for (int lists = c.Count(); lists > 0; --lists) c.Skip(uint64_t{2} * c.Count());
+  if (r.flags & 1u << 18) {
+    r.mask_filter.enabled = true;
+    for (int lists = c.Count(); lists > 0; --lists)
+      r.mask_filter.lists.push_back(c.List<int16_t, int16_t>(c.Count()));
+  }
   if (r.flags & 1u << 19) {
     c.Skip(c.From(4) ? 1 : 2);
     c.Skip(c.Count());
@@ -375,6 +379,7 @@ void EnableTables(const Cursor& c, NmResource& r) {
     r.group_switch.inks = TableInks(c, r, 190100);
     r.group_switch.enabled = !r.group_switch.kinds.empty();
   }
+  if (r.mask_filter.enabled) r.mask_filter.inks = TableInks(c, r, 200100);
 }
 
 NmRule ReadRule(Cursor& c, bool windows) {
@@ -384,13 +389,13 @@ NmRule ReadRule(Cursor& c, bool windows) {
   rule.start = c.Take<int32_t>();
   rule.end = c.Take<int32_t>();
   const int cycle = c.Count(), values_a = c.Count(), values_b = c.Count();
-  rule.has_masks = c.Take<int16_t>() != 0;
+  const bool masks = c.Take<int16_t>() != 0;
   rule.feeds = c.Packed(cycle);
   const std::vector<int> nozzles = c.List<int16_t>(uint64_t{2} * cycle);
   for (int i = 0; i < cycle; ++i) rule.nozzles.push_back({nozzles[2 * i], nozzles[2 * i + 1]});
   rule.table_a = c.List<int16_t, int16_t>(values_a);
   rule.table_b = c.List<int16_t, int16_t>(values_b);
-  if (rule.has_masks)
+  if (masks)
     rule.mask_ids = c.List<int16_t, int16_t>(cycle);
   else
     rule.mask_ids.assign(cycle, -1);

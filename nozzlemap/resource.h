@@ -63,8 +63,7 @@ struct NmRule {
   std::vector<int32_t> feeds;
   std::vector<NmRange> nozzles;  // by step
   std::vector<int16_t> table_a, table_b;
-  bool has_masks = false;
-  std::vector<int16_t> mask_ids;  // by step
+  std::vector<int16_t> mask_ids;  // by step; -1: none
   int cycle() const { return int(feeds.size()); }
 
   struct Bound {
@@ -162,7 +161,6 @@ struct NmResource {
   int cycle_factor = 0;                // kNmUnitCycleList
   std::vector<int> cycle_list, cycle_positions;  // [cycle index][slice]
   struct {                                       // kNmUnitPositions: inks that share a nozzle row
-    int slots = 0;
     std::vector<uint8_t> rows, inks;
     std::vector<int> shifts;  // nozzles
   } positions;
@@ -185,6 +183,11 @@ struct NmResource {
   NmTblNozzleMask nozzle_mask;
   NmTblInkShift ink_shift;
   NmTblGroupSwitch group_switch;
+  NmTblMaskFilter mask_filter;
+  struct {
+    int value = 0;
+    std::vector<int> nozzles;
+  } nozzle_list;
 };
 
 // Reads a plain resource item. Throws NmError; 20809 for an item that ends early or contradicts itself.

@@ -122,7 +122,7 @@ void PutHead(Writer& w, const NmCoreModel& m) {
   w.I16(m.inks.size());
   w.Wide(0, 2, 9);
   w.Wide(0, 2, 9);
-  if (w.From(3)) w.I16(0);
+  if (w.From(3)) w.I16(m.row_kinds.empty() ? 0 : 1 << 5);
   const std::pair<size_t, int> lists[] = {{m.base_patterns.size(), 0}, {m.spread_63.size(), 1},
                                           {m.spread_31.size(), 2},     {m.thresholds.size(), 8},
                                           {m.stored_masks.size(), 9},  {m.phase_offsets.size(), 5}};
@@ -133,6 +133,7 @@ void PutHead(Writer& w, const NmCoreModel& m) {
   w.List16(m.group_nozzles);
   w.List16(m.group_overlaps);
   for (size_t i = 0; i < m.inks.size(); ++i) w.I16(0);
+  w.List16(m.row_kinds);
   for (const auto& [count, bit] : lists)
     if (count) w.I16(count);
   for (const auto* patterns : {&m.base_patterns, &m.spread_63, &m.spread_31})
@@ -174,6 +175,8 @@ std::vector<uint8_t> UnitEntry(const NmCoreModel& m) {
   w.I16(m.mask_of_id.size());
   for (const NmMaskModel& mask : m.masks) PutMask(w, mask);
   w.Bytes(m.phase_table);
+  if (m.modes.size() > 3) w.I32(0);
+  if (m.modes.size() > 1) w.Put(0, 8);
   for_sources(m.top_offset, 4);
   for_sources(0, 1);
   for_sources(m.top_margin, 4);
@@ -309,6 +312,7 @@ NmCoreModel SharedLinesModel(std::vector<NmInkModel> inks) {
                           Rule(2, -10, 0, 5, {0, 5}),        Rule(3, 10, -11, 5, {0, 2}, true),
                           Rule(4, 10, -11, 5, {5, 7}, true), Rule(5, 10, 0, 5, {0, 5})};
   model.modes[0].bottom = {{5, 0, 0, 0, 0}};
+  model.minimum_length = 26;
   BeginAbovePage(model, 4);
   return model;
 }

@@ -69,6 +69,7 @@ struct NmCoreModel {
   std::vector<int> group_nozzles;   // the head's segments
   std::vector<int> group_overlaps;  // nozzles between one segment and the next
   std::vector<NmInkModel> inks;
+  std::vector<int> row_kinds;  // by nozzle row, or none
   int resolution_x = 720, resolution_y = 720, fire_resolution = 720;
   int bits = 1;    // a dot
   int slices = 1;  // passes that share the dots of one line
@@ -99,8 +100,7 @@ struct NmCoreModel {
 // Pitch 1 is the plain single pass.
 NmCoreModel InterleavedModel(std::vector<NmInkModel> inks, int nozzles, int pitch, int bits = 1);
 
-// Lines near the seams of the feeds are printed in two passes that share their dots through a word mask. For
-// pages from 26 lines on.
+// Lines near the seams of the feeds are printed in two passes that share their dots through a word mask.
 NmCoreModel SharedLinesModel(std::vector<NmInkModel> inks);
 
 // Two head segments that share two nozzles.

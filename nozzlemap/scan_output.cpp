@@ -20,8 +20,8 @@ NmScanOutput::NmScanOutput(const NmResource& resource, const NmLogicEngine& logi
       masked_(buffer.line_bytes() + 1),
       blank_(buffer.line_bytes() + 1) {}
 
-void NmScanOutput::StartPage(std::vector<NmNozzleRow> rows, bool blank_rows_too) {
-  rows_ = std::move(rows);
+void NmScanOutput::StartPage(std::vector<NmInkPlane> planes, bool blank_rows_too) {
+  planes_ = std::move(planes);
   blank_rows_too_ = blank_rows_too;
   cycle_index_ = 0;
   cycle_count_ = 0;
@@ -35,7 +35,7 @@ void NmScanOutput::NextScan() {
 
 void NmScanOutput::WriteScan() {
   bool moved = writer_.keeps_records();  // then the job moves the paper
-  for (int row = 0; row < int(rows_.size()); ++row) {
+  for (int row = 0; row < int(logic_.rows().size()); ++row) {
     for (int group = 0; group < resource_.groups(); ++group) {
       Block block{row, group, 0, 0, 0};
       if (!CollectNozzles(row, group, block)) continue;
@@ -53,17 +53,17 @@ bool NmScanOutput::CollectNozzles(int row, int group, Block& block) {
   views_.clear();
   int32_t first_data = buffer_.line_bytes(), trailing_zeros = buffer_.line_bytes();
   int free_nozzle = 0, slice = 0;
-  for (const NmNozzleRow::Slot& slot : rows_[row].slots) {
-    const NmGroupView view = logic_.QueryGroup(group, slot.ink);
+  for (const int ink : logic_.rows()[row].inks) {
+    const NmGroupView view = logic_.QueryGroup(group, ink);
     slice = view.value_a - 1;
     for (int n = std::max(view.printing.first, free_nozzle); n < std::min(view.printing.end, count); ++n) {
       const int index = n - view.printing.first;
       const int plane_group = view.plane_groups.empty() ? 0 : view.plane_groups[index];
       if (view.nozzles[index].kind == kNmIdle) continue;
       const int64_t line = view.first_line + int64_t{pitch} * (view.shift + n);
-      const NmRasterBuffer::Line found = buffer_.Find(line, slot.plane, plane_group, slice);
+      const NmRasterBuffer::Line found = buffer_.Find(line, planes_[ink].plane, plane_group, slice);
       if (!found.data || found.first_data >= buffer_.line_bytes()) continue;
-      nozzles_[n] = {found.data, int(views_.size()), index, slot.ink};
+      nozzles_[n] = {found.data, int(views_.size()), index, ink};
       first_data = std::min(first_data, found.first_data);
       trailing_zeros = std::min(trailing_zeros, found.trailing_zeros);
     }
@@ -92,16 +92,16 @@ int32_t NmScanOutput::HorizontalPosition(int slice, int64_t first_byte) const {
 }
 
 void NmScanOutput::WriteBlock(const Block& block) {
-  const NmNozzleRow& row = rows_[block.row];
+  const NmNozzleRow& row = logic_.rows()[block.row];
   const bool headed = resource_.commands.flags & kNmHeadedBlocks;
   const bool packed = headed && !writer_.keeps_records() && resource_.commands.compression;
   const bool compress = !headed && !writer_.keeps_records() && PackRows(block);
   for (int k = 0; k < resource_.sub_rows; ++k) {
     uint8_t colour = row.code;
-    const size_t position = std::max(row.position, 0) + size_t(block.group) * resource_.ink_positions;
+    const size_t position = row.position + size_t(block.group) * resource_.ink_positions;
     if (resource_.has(kNmUnitSubRows))
       colour = resource_.sub_row_codes[position * resource_.sub_rows + k];
-    else if (block.group > 0 && row.position >= 0)
+    else if (block.group > 0)
       colour = resource_.row_codes[position];
     if (resource_.has(kNmUnitSubRows) && colour == kNoSubRow) continue;
     writer_.MoveHorizontal(block.position);
@@ -109,7 +109,7 @@ void NmScanOutput::WriteBlock(const Block& block) {
       WritePacked(block, k, colour);
     else
       WriteSubRow(block, k, colour, headed, compress);
-    writer_.KeepPlaneCode(row.slots.back().plane_code);
+    writer_.KeepPlaneCode(planes_[row.inks.back()].code);
     writer_.EndPass();
   }
 }
@@ -244,7 +244,7 @@ NmMaskRow NmScanOutput::PatternRow(const Block& block, const Nozzle& nozzle, con
   }
   const int blocks = pattern->blocks(),
             steps = resource_.sub_row_kind == kSubRowsInSteps ? resource_.sub_rows : 1;
-  const int rank = logic_.Rank(block.row) + (steps > 1 ? steps - sub_row - 1 : 0);
+  const int rank = logic_.rows()[block.row].rank + (steps > 1 ? steps - sub_row - 1 : 0);
   return pattern->Row(side, std::min(rank, blocks - 1), place.offset + place.index / steps, phase);
 }
 

@@ -13,17 +13,10 @@
 
 namespace qxhr {
 
-// A nozzle row of the head and the inks that it prints on this page.
-struct NmNozzleRow {
-  struct Slot {
-    int plane;  // of the raster buffer
-    int ink;    // of the logic engine
-    int place;  // smaller ones come first along the row
-    uint8_t plane_code;
-  };
-  uint8_t code = 0;
-  int position = -1;  // of the code among the head's row codes, -1: absent
-  std::vector<Slot> slots;
+// Where the lines of an ink come from.
+struct NmInkPlane {
+  int plane;  // of the raster buffer
+  uint8_t code;
 };
 
 class NmScanOutput {
@@ -31,7 +24,7 @@ class NmScanOutput {
   NmScanOutput(const NmResource& resource, const NmLogicEngine& logic, const NmRasterBuffer& buffer,
                NmMasks& masks, NmCommandWriter& writer);
 
-  void StartPage(std::vector<NmNozzleRow> rows, bool blank_rows_too);
+  void StartPage(std::vector<NmInkPlane> planes, bool blank_rows_too);
   void WriteScan();
   void NextScan();  // counts the scans that shift in turn
 
@@ -78,7 +71,7 @@ class NmScanOutput {
   const NmRasterBuffer& buffer_;
   NmMasks& masks_;
   NmCommandWriter& writer_;
-  std::vector<NmNozzleRow> rows_;
+  std::vector<NmInkPlane> planes_;  // by ink of the logic engine
   bool blank_rows_too_ = false;
   size_t cycle_index_ = 0;
   int cycle_count_ = 0;

@@ -19,6 +19,7 @@ class NmSimpleTransformJob : public NmJob {
   void DrawData(const NM_RASTERDATA& band) override;
   void GetValue(int32_t kind, void* record) override;
   void SetValue(int32_t kind, const void* record) override;
+  int64_t PaperRest() const override { return line_count_ - writer_.vertical_position; }
 
  private:
   // The job's own small resource: which inks there are, and how many lines make a band.

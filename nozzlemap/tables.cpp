@@ -15,32 +15,25 @@ size_t RowOf(std::span<const uint8_t> inks, uint8_t ink) {
 
 }  // namespace
 
-void NmTblNozzleMask::Expand(int nozzles) {
-  for (Row& row : rows) {
-    row.value_of_nozzle.assign(nozzles, 0);
-    if (!enabled || steps < 1) continue;
-    int step = steps - 1;
-    for (int n = nozzles - 1; n >= 0; --n) {
-      while (step > 0 && n < row.starts[step]) --step;
-      row.value_of_nozzle[n] = row.values[step];
-    }
-  }
+int NmTblNozzleMask::StepOfNozzle(int row, int nozzle) const {
+  int step = steps - 1;
+  while (step > 0 && nozzle < rows[row].starts[step]) --step;
+  return step;
 }
 
-void NmTblNozzleMask::Select(int row, int nozzle, std::span<const int16_t> thresholds, int position) {
-  if (!enabled || row < 0 || size_t(row) >= rows.size() || steps < 1) return;
-  size_t step = thresholds.size() < 2 ? 0 : thresholds.size() - 1;
+int NmTblNozzleMask::StepAt(std::span<const int16_t> thresholds, int position) const {
+  int step = std::max(int(thresholds.size()) - 1, 0);
   for (size_t i = 0; i + 1 < thresholds.size(); ++i) {
     if (thresholds[i] > position || position >= thresholds[i + 1]) continue;
-    step = i;
+    step = int(i);
     break;
   }
-  rows[row].value_of_nozzle[nozzle] = rows[row].values[std::min<size_t>(step, steps - 1)];
+  return std::min(step, steps - 1);
 }
 
-void NmTblNozzleMask::MapInks(std::span<const uint8_t> ink_codes, std::span<const uint8_t> row_colours) {
-  colours.clear();
-  ink_places.clear();
+NmTblNozzleMask::InkMap NmTblNozzleMask::MapInks(std::span<const uint8_t> ink_codes,
+                                                 std::span<const uint8_t> row_colours) const {
+  InkMap map;
   for (const uint8_t ink : ink_codes) {
     const auto row = std::find_if(rows.begin(), rows.end(), [&](const Row& r) {
       return std::find(r.inks.begin(), r.inks.end(), ink) != r.inks.end();
@@ -48,10 +41,20 @@ void NmTblNozzleMask::MapInks(std::span<const uint8_t> ink_codes, std::span<cons
     NmCheck(row != rows.end(), 110101);
     const int step = int(std::find(row->inks.begin(), row->inks.end(), ink) - row->inks.begin());
     const uint8_t colour = row_colours[row - rows.begin()];
-    auto known = std::find(colours.begin(), colours.end(), colour);
-    if (known == colours.end()) known = colours.insert(known, colour);
-    ink_places.push_back({int(known - colours.begin()), step});
+    auto known = std::find(map.colours.begin(), map.colours.end(), colour);
+    if (known == map.colours.end()) known = map.colours.insert(known, colour);
+    map.places.push_back({int(known - map.colours.begin()), step});
   }
+  return map;
+}
+
+bool NmTblMaskFilter::Drops(uint8_t ink, int step) const {
+  constexpr int kFiltered = 2;
+  const size_t row = RowOf(inks, ink);
+  if (!enabled || selected < 1 || selected > 2 || size_t(selected) > lists.size()) return false;
+  const auto& list = lists[selected - 1];
+  return row < kinds.size() && kinds[row] == kFiltered &&
+         std::find(list.begin(), list.end(), step) == list.end();
 }
 
 void NmTblInkShift::Compute(const std::vector<Source>& sources) {

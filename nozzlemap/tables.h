@@ -1,5 +1,6 @@
 // Small tables that come with a nozzle-mapping resource: which ink a nozzle prints, and how the groups of the
-// head are shifted or switched for an ink. A table that is not enabled answers 0.
+// head are shifted or switched for an ink. A table that is not enabled answers 0. What the host sets in them
+// belongs to the logic engine, which has copies.
 #pragma once
 
 #include <cstdint>
@@ -16,11 +17,15 @@ struct NmTblNozzleMask {
     std::vector<int16_t>
         values;                 // of each step: which of the row's inks prints; negative: the nozzle is idle
     std::vector<uint8_t> inks;  // of each step, with `substitution`
-    std::vector<int16_t> value_of_nozzle;  // filled by Expand and Select
   };
-  struct InkPlace {
-    int column;  // of the ink's colour in `colours`
-    int step;
+  // Which of the rows print a page's inks.
+  struct InkMap {
+    struct Place {
+      int column;  // of the ink's colour in `colours`
+      int step;
+    };
+    std::vector<uint8_t> colours;  // of the rows, each once
+    std::vector<Place> places;     // by ink
   };
 
   bool enabled = false;
@@ -28,16 +33,24 @@ struct NmTblNozzleMask {
   bool two_rows = false;      // every ink code stands for two nozzle rows
   bool substitution = false;  // inks go to the rows that name them
   std::vector<Row> rows;
-  std::vector<uint8_t> colours;      // of the rows that the page's inks use, each once
-  std::vector<InkPlace> ink_places;  // by ink of the page
 
-  // Gives every row a value for each nozzle.
-  void Expand(int nozzles);
-  // The value of one nozzle by its position in a run of shared lines: `thresholds` are the positions at which
-  // the steps begin.
-  void Select(int row, int nozzle, std::span<const int16_t> thresholds, int position);
+  int StepOfNozzle(int row, int nozzle) const;
+  // The same by a nozzle's position in a run of shared lines: `thresholds` are the positions at which the
+  // steps begin.
+  int StepAt(std::span<const int16_t> thresholds, int position) const;
   // `row_colours`: the colour of each table row.
-  void MapInks(std::span<const uint8_t> ink_codes, std::span<const uint8_t> row_colours);
+  InkMap MapInks(std::span<const uint8_t> ink_codes, std::span<const uint8_t> row_colours) const;
+};
+
+// Steps of the nozzle mask table that stay idle in some nozzle rows, when the host chooses a list.
+struct NmTblMaskFilter {
+  bool enabled = false;
+  std::vector<int16_t> kinds;               // by row; those of kind 2 are filtered
+  std::vector<uint8_t> inks;                // by row
+  std::vector<std::vector<int16_t>> lists;  // of the steps that print all the same
+  int selected = 0;                         // 1 or 2: a list; else nothing is filtered
+
+  bool Drops(uint8_t ink, int step) const;
 };
 
 // Shifts of an ink's nozzles within each group of the head, computed from factors that the host gives.

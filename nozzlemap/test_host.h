@@ -58,7 +58,6 @@ class TestHost {
     for (const int id : {512, 513}) Set(id, 720);
     for (const int id : {770, 771}) Set(id, 720);
     for (const int id : {515, 528, 774, 777, 816}) Set(id, 0);
-    Set(791, 1);
     Set(1568, 1);
     for (const int id : {2319, 2320, 2324, 2325, 2327, 2329, 2330, 2331, 2332, 2333, 2334, 2335, 2336, 2339})
       Set(id, 0);
@@ -98,7 +97,7 @@ class TestHost {
     base_ = {};
     base_.paper_size_x = std::max(width, paper_width);
     base_.paper_size_y = lines;
-    base_.out_group_info_num = 1;
+    base_.out_group_info_num = groups;
     codes_ = ink_codes;
     NMIF_INIT_PARAM init{};
     init.m_getValueParam = this;
@@ -128,7 +127,7 @@ class TestHost {
     init.headNo = uint8_t(head);
     init.errText = error;
     init.errTextSize = sizeof(error);
-    init.log = shared_log ? shared_log : &log;
+    init.log = logger;
     const uint32_t result = NMIF_Initialize(&handle, &init);
     band_height = init.bandHeight;
     return result;
@@ -164,9 +163,10 @@ class TestHost {
   bool refuse = false;
   int32_t band_height = 0;
   int paper_width = 0;  // dots; the page's own width when that is larger
+  int groups = 1;       // output groups
   char error[2048] = {};
   QxhrLogger log{};
-  QxhrLogger* shared_log = nullptr;  // in place of `log`
+  QxhrLogger* logger = &log;
 
  private:
   struct Entry {
