@@ -1,5 +1,5 @@
 // Error diffusion by the rule itself, one plane and line a call, and its selection tables. The fast form of
-// EdPlaneSet (diffusion_lanes.h) gives the same dots and errors.
+// EdPlaneSet (ed_lanes.h) gives the same dots and errors.
 #include "halftone/kernels/diffusion.h"
 
 #include <array>

@@ -20,8 +20,8 @@ int64_t RowStart(const InkPlaneBuffer* buffer, int32_t plane, int32_t row, int32
   return (int64_t{2} * plane + row) * buffer->row_length;
 }
 
-int32_t IntentStart(const InkPlaneBuffer* buffer, int32_t row) {
-  if (!buffer || !buffer->intent_rows || row < 0 || row > 1) return -1;
+int32_t IntentStart(const InkPlaneBuffer* buffer, int32_t row, int32_t ink_element) {
+  if (!buffer || !buffer->intent_rows || row < 0 || row > 1 || buffer->ink_element != ink_element) return -1;
   return buffer->shared_row == 1 ? 0 : row * buffer->row_length;
 }
 
@@ -66,12 +66,12 @@ uint16_t* GetPlaneRow16(const InkPlaneBuffer* buffer, int32_t plane, int32_t row
 }
 
 uint8_t* GetIntentRow8(const InkPlaneBuffer* buffer, int32_t row) {
-  const int32_t start = IntentStart(buffer, row);
+  const int32_t start = IntentStart(buffer, row, 1);
   return start < 0 ? nullptr : buffer->intent_rows + start;
 }
 
 uint16_t* GetIntentRow(const InkPlaneBuffer* buffer, int32_t row) {
-  const int32_t start = IntentStart(buffer, row);
+  const int32_t start = IntentStart(buffer, row, 2);
   return start < 0 ? nullptr : reinterpret_cast<uint16_t*>(buffer->intent_rows) + start;
 }
 

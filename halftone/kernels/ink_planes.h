@@ -51,7 +51,7 @@ bool OZR_CreatePlaneBuffer(const PlaneBufferSetup& setup, InkPlaneBuffer* buffer
 uint8_t* GetPlaneRow8(const InkPlaneBuffer* buffer, int32_t plane, int32_t row);
 uint16_t* GetPlaneRow16(const InkPlaneBuffer* buffer, int32_t plane, int32_t row);
 
-// Intent row of a buffer of either sample width; null without intent rows.
+// The same for the rows of object types.
 uint8_t* GetIntentRow8(const InkPlaneBuffer* buffer, int32_t row);
 uint16_t* GetIntentRow(const InkPlaneBuffer* buffer, int32_t row);
 

@@ -155,7 +155,7 @@ TEST(KernelsAgainstPlainRules, GreyAndDeviceInkLines) {
     const bool grey = random.OneIn(2), one_line = random.OneIn(3), has_intent = random.OneIn(2);
     const Span span(random, random.Of({1, 1, 2, 3, 4, 8}));
     const int channels = grey ? 3 : random.Of({1, 4, 7, 16});
-    const int sample_size = 1 + random.Below(2), element_size = grey ? 1 + random.Below(2) : sample_size;
+    const int sample_size = 1 + random.Below(2), element_size = 1 + random.Below(2);
     Image image(random, {channels, std::max(1, span.end), element_size,
                          has_intent && !grey ? element_size : 0, one_line});
     PlaneBufferSetup setup = {.plane_count = grey ? 1 : channels,

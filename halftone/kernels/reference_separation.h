@@ -411,6 +411,7 @@ inline void CopyDeviceInks(const DeviceInkCall& call) {
   const LinePairInput& input = call.input;
   const int64_t factor = input.h_expansion;
   if (!SetSpan(planes, input.first * factor, input.end * factor)) return;
+  if (planes.ink_element != input.element_size) return;  // nothing is converted
   const bool normalize = input.element_size == 2 && call.mono != 1 && planes.image_normalize == 1;
   for (int64_t x = planes.span_first; x < planes.span_end; ++x) {
     for (int row = 0; row < (call.same_lines == 1 ? 1 : 2); ++row) {

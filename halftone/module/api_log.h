@@ -30,7 +30,7 @@ class ApiLog {
   void ReturnNothing();
   void Note(const char* text);
 
-  void Number(const char* name, int32_t value);
+  void Number(const char* name, int32_t value, int32_t more_tabs = 0);
   void Result(const char* name, const void* value);  // the int32 behind the pointer
   void Address(const char* name, const void* value);
   void Bytes(const char* name, std::span<const uint8_t> values);
@@ -44,8 +44,8 @@ class ApiLog {
   void Record(const OZR_CPR_JOB_SETTING& setting);
   void AdjustmentValue(int32_t kind, const void* value);  // for OZR_CPR_SetValue
   // A line pair for the engine: `channels` lines in and `rows` out for each line.
-  void Record(const char* rows_name, uint8_t* const* output, int32_t rows, const ConvertCall& call,
-              int32_t channels);
+  void HalftoneCall(uint8_t* const* output, int32_t rows, const ConvertCall& call, int32_t channels);
+  void ColorCall(uint8_t* const* output, int32_t rows, const ConvertCall& call, int32_t channels);
 
   // Binary copies of what the core handed in, beside the trace. The first kind needs no trace.
   void DumpBlock(const char* suffix, std::span<const uint8_t> block) const;
@@ -55,6 +55,8 @@ class ApiLog {
   bool on() const { return logger_ && !path_.empty() && (logger_->flags & kLogModuleApi); }
   bool dumps_records() const { return on() && logger_->enabled; }
   void Line(const std::string& text, int32_t more_tabs = 0);
+  void GoOn(const std::string& text) { Line(text, -depth_); }  // in the same line, or where one would begin
+  void Addresses(const char* name, const void* lines, int32_t count);
 
   QxhrLogger* logger_ = nullptr;
   std::string stem_;

@@ -32,11 +32,6 @@ std::string AddressText(const void* address) {
   return MessageText("%zxh", static_cast<size_t>(reinterpret_cast<uintptr_t>(address)));
 }
 
-std::string AddressList(const char* name, const void* const* addresses, int32_t count) {
-  if (!addresses) return MessageText("\t %s = NULL\n", name);
-  return ListText(name, std::span(addresses, static_cast<size_t>(count)), 2 * kMaxPlanes, AddressText);
-}
-
 struct Field {
   const char* name;
   int32_t value;
@@ -50,6 +45,15 @@ std::string FieldText(std::initializer_list<Field> fields) {
   return text;
 }
 
+std::string SpanText(const ConvertCall& call) {
+  return ", " +
+         FieldText({{"h_size", call.h_size},
+                    {"h_offset", call.h_offset},
+                    {"v_size", call.v_size},
+                    {"v_position", call.v_position}}) +
+         "\n";
+}
+
 // A count or value whose bytes stand in words of their own.
 uint32_t JoinBytes(const uint32_t* words) {
   return (words[0] & 0xFF) | (words[1] & 0xFF) << 8 | (words[2] & 0xFF) << 16 | (words[3] & 0xFF) << 24;
@@ -57,8 +61,8 @@ uint32_t JoinBytes(const uint32_t* words) {
 
 }  // namespace
 
-void ApiLog::Number(const char* name, int32_t value) {
-  if (on()) Line(MessageText("\t %s = %d\n", name, value));
+void ApiLog::Number(const char* name, int32_t value, int32_t more_tabs) {
+  if (on()) Line(MessageText("\t %s = %d\n", name, value), more_tabs);
 }
 
 void ApiLog::Result(const char* name, const void* value) {
@@ -70,7 +74,9 @@ void ApiLog::Result(const char* name, const void* value) {
 }
 
 void ApiLog::Address(const char* name, const void* value) {
-  if (on()) Line(MessageText("\t %s = %s\n", name, value ? AddressText(value).c_str() : "NULL"));
+  const auto address = reinterpret_cast<uintptr_t>(value);
+  if (on())
+    Line(value ? MessageText("\t %s = %zXh\n", name, size_t{address}) : MessageText("\t %s = NULL\n", name));
 }
 
 void ApiLog::Bytes(const char* name, std::span<const uint8_t> values) {
@@ -200,7 +206,10 @@ void ApiLog::Record(const JobRecords& job) {
   Line(ListText("printer_id", std::span(job.printer_id), job.printer_id.size(), hexadecimal), 3);
   Line(DecimalList("calib_table", std::span(job.calib_table), 4), 3);
   Line(DecimalList("multi_duty", std::span<const int32_t>(job.multi_duty)), 3);
-  Line(DecimalList("user_spec_color", std::span(job.user_colors), 4), 3);
+  std::vector<int32_t> colours(
+      std::min<size_t>(image.intent_offset ? job.user_colors.size() / 4 : 0, 5));  // shown as words
+  std::copy_n(job.user_colors.begin(), 4 * colours.size(), reinterpret_cast<uint8_t*>(colours.data()));
+  Line(DecimalList("user_spec_color", std::span<const int32_t>(colours), 4), 3);
 }
 
 void ApiLog::Record(const OZR_CPR_JOB_SETTING& setting) {
@@ -234,31 +243,38 @@ void ApiLog::AdjustmentValue(int32_t kind, const void* value) {
   } else if (kind == OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK) {
     const auto& ink = *static_cast<const OzrReductionInk*>(value);
     header("OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK");
-    list("target_color", ink.target_color, std::size(ink.target_color));
-    list("range_color", ink.range_color, std::size(ink.range_color));
+    const int32_t dimension = std::clamp<int32_t>(ink.dimension, 0, std::size(ink.target_color));
+    list("target_color", ink.target_color, dimension);
+    list("range_color", ink.range_color, dimension);
     Line("\t\t " +
          FieldText({{"dimension", ink.dimension},
                     {"reduction_color_idx", ink.reduction_color_idx},
                     {"reduction_white_idx", ink.reduction_white_idx}}) +
          "\n");
+    Line(DecimalList("reduction_table", std::span(ink.reduction_table, 9), 8), 2);
   }
 }
 
-void ApiLog::Record(const char* rows_name, uint8_t* const* output, int32_t rows, const ConvertCall& call,
-                    int32_t channels) {
+void ApiLog::Addresses(const char* name, const void* lines, int32_t count) {
+  const std::span list(static_cast<const void* const*>(lines), static_cast<size_t>(count));
+  Line(ListText(name, list, 2 * kMaxPlanes, AddressText), 1);
+}
+
+void ApiLog::HalftoneCall(uint8_t* const* output, int32_t rows, const ConvertCall& call, int32_t channels) {
   if (!on()) return;
-  const auto list = [&](const char* name, auto* lines, int32_t count) {
-    Line(AddressList(name, reinterpret_cast<const void* const*>(lines), count), 1);
-  };
-  list("input_buffer", call.input_buffer, call.v_size * channels);
-  list("intent_data", call.intent_data, call.v_size);
-  list(rows_name, output, call.v_size * rows);
-  Line("\t " +
-       FieldText({{"h_size", call.h_size},
-                  {"h_offset", call.h_offset},
-                  {"v_size", call.v_size},
-                  {"v_position", call.v_position}}) +
-       "\n");
+  Addresses("input_buffer", call.input_buffer, call.v_size * channels);
+  Addresses("intent_data", call.intent_data, call.v_size);
+  Addresses("output_buffer", output, call.v_size * rows);
+  Line("\t generate_flag = NULL" + SpanText(call));
+}
+
+void ApiLog::ColorCall(uint8_t* const* output, int32_t rows, const ConvertCall& call, int32_t channels) {
+  if (!on()) return;
+  Addresses("ink_buffer", output, call.v_size * rows);
+  GoOn(", start_offset = 0, data_size = 0");
+  Addresses("input_buffer", call.input_buffer, call.v_size * channels);
+  Addresses("intent_data", call.intent_data, call.v_size);
+  GoOn(SpanText(call));
 }
 
 void ApiLog::DumpPrinterId(std::span<const uint8_t> block) const {

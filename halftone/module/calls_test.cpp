@@ -44,6 +44,20 @@ TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
       {"no such output type", [](TestHost& h) { h.Set(kParamOutputType, 21); }, 0x7F104E28,
        "HT: Halftone Module Initialize Error(20008:0)"},
       {"adjustment for white ink", [](TestHost& h) { h.Set(kParamLutAdjust, 1); }, 0x7F10C36F, ""},
+      {"other reductions of white ink than the last job's",
+       [](TestHost& h) {
+         h.Set(kParamLutAdjust, 1);
+         h.Set(kParamLutOutputType, 1);
+         ASSERT_EQ(h.Initialize(), 0u);
+         for (int32_t id = kParamLutReductionRate; id <= kParamLutRate; ++id) h.Set(id, 1);
+       },
+       0x7F10C355, ""},
+      {"ink order wider than bytes",
+       [](TestHost& h) {
+         h.SetList(kParamInkOrder, {0});
+         h.Set(kParamGamma, 100);  // needs a new engine
+       },
+       0x05000000, "HT: parameter 1626 has too wide elements"},
       {"added resources without a folder", [](TestHost& h) { h.Set(kParamPrintModeIndex, 100000001); },
        0x0A000000, "HT: resource initialize error"},
       {"added resources without their file",
@@ -155,7 +169,7 @@ TEST(HalftoneCalls, BuffersHoldWhatACallWrites) {
   EXPECT_EQ(HTIF_GetOutputBufferSize(host.handle, nullptr, 1, 1), QXHR_ERR_PARAM);
 }
 
-TEST(HalftoneCalls, AnEngineStaysOnlyForTheSameJob) {
+TEST(HalftoneCalls, ChangedJobsNeedANewStart) {
   struct Case {
     const char* name;
     void (*change)(TestHost& host);
@@ -173,7 +187,14 @@ TEST(HalftoneCalls, AnEngineStaysOnlyForTheSameJob) {
        },
        1},
       {"media type missing", [](TestHost& h) { h.Remove(kParamMediaType); }, 1},
-      {"fewer output inks", [](TestHost& h) { h.conversion.out_ink_num = 2; }, 0},
+      {"fewer output inks", [](TestHost& h) { h.conversion.out_ink_num = 2; }, 1},
+      {"ink planes in another order",
+       [](TestHost& h) {
+         h.UseInkPlanes();
+         ASSERT_EQ(h.Initialize(), 0u);
+         std::swap(h.channels[0], h.channels[1]);
+       },
+       1},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
@@ -243,11 +264,12 @@ TEST(HalftoneCalls, HalftonedImagesNeedNoEngineAfterwards) {
 TEST(HalftoneCalls, InksAreKnownAfterTheStart) {
   TestHost host(16, 4);
   ASSERT_EQ(host.Initialize(), 0u);
-  EXPECT_EQ(host.Value(kParamInkOrder), (std::vector<uint8_t>{1, 2, 3, 0}));
+  const auto told = host.params().Bytes(kParamInkOrder);
+  EXPECT_EQ(std::vector<uint8_t>(told.begin(), told.end()), (std::vector<uint8_t>{1, 2, 3, 0}));
   uint32_t count = 0;
   uint8_t* order = nullptr;
   EXPECT_EQ(HTIF_GetInkOrder(host.handle, &count, &order), 0u);
-  EXPECT_EQ(std::vector<uint8_t>(order, order + count), host.Value(kParamInkOrder));
+  EXPECT_TRUE(std::equal(order, order + count, told.begin(), told.end()));
 
   int32_t at_0[4] = {}, at_255[4] = {};
   EXPECT_EQ(HTIF_GetDoubleGamma(host.handle, 3, at_0, at_255), QXHR_ERR_PARAM_OUTRANGE);
@@ -312,10 +334,15 @@ TEST(HalftoneCalls, TheTraceTellsEveryCallAndItsResult) {
   host.Initialize();
   // The failure before ended the first object.
   const std::string trace = host.ReadFile("log_API_HT1.log") + host.ReadFile("log_API_HT2.log");
-  for (const char* line : {"[HTIF_Initialize]\n", "\t[OZR_CPR_Halftone]\n", "\t return_code = 0h(0)\n\n",
-                           "\n\t\t buffer = { 1, 2, 3, 0 }\n",
-                           "\t\t kind = OZR_LUT_ADJUST_W_PRINT_OUTPUT\n\t\t value\n\t\t\t type = 1\n",
-                           "\t return_code = 5000000h(83886080)\n\n"})
+  for (const char* line :
+       {"[HTIF_Initialize]\n", "\t[OZR_CPR_Halftone]\n", "\t return_code = 0h(0)\n\n",
+        "\t[OZR_CPR_GetDefaultValue]\n\t\t return_code = 0h(0)\n\n",
+        "\n\t\t\t mode = 1\n\t\t\t area_num = 1\n",
+        "\n\t\t generate_flag = NULL, h_size = 16, h_offset = 0, v_size = 2, v_position = 2\n",
+        "\t[OZR_CPR_EndJob]\n\t\t return_code = 0h(0)\n\n\t[OZR_CPR_DeleteInstance]\n",
+        "\n\t\t buffer = { 1, 2, 3, 0 }\n",
+        "\t\t kind = OZR_LUT_ADJUST_W_PRINT_OUTPUT\n\t\t value\n\t\t\t type = 1\n",
+        "\t return_code = 5000000h(83886080)\n\n"})
     EXPECT_NE(trace.find(line), std::string::npos) << line;
 }
 

@@ -94,7 +94,7 @@ uint32_t HTIF_Initialize(void** handle, HTIF_INIT_PARAM* init) {
 uint32_t HTIF_ReInitCheck(void* handle, HTIF_INIT_PARAM* init, uint32_t* need) {
   if (!init) return QXHR_ERR_PARAM;
   return Query(handle, "HTIF_ReInitCheck", "pNeed", need,
-               [&](HtModule& module) { return module.NeedsNewEngine(*init) ? 1u : 0u; });
+               [&](HtModule& module) { return module.NeedsInitialize(*init) ? 1u : 0u; });
 }
 
 uint32_t HTIF_Terminate(void* handle) {
@@ -275,7 +275,7 @@ uint32_t HTIF_GetSlut(void* handle, uint32_t* size, void** slut) {
   return Call(
       handle, "HTIF_GetSlut", [&](HtModule& module) { return module.GetSlut(slut); }, kNothing,
       [&](ApiLog& log) {
-        log.Address("size", size);
+        log.Result("size", size);
         log.Address("slut", slut);
       });
 }

@@ -1,5 +1,6 @@
 #include "halftone/module/ht_engine.h"
 
+#include "common/file_io.h"
 #include "common/guard.h"
 
 namespace qxhr {
@@ -10,6 +11,12 @@ const uint8_t* DataOrNull(const std::vector<uint8_t>& block) {
 }
 
 }  // namespace
+
+void CheckEngine(int32_t code, const char* failure) {
+  if (code != 0)
+    throw QxhrException(EngineResult(code),
+                        failure ? MessageText("HT: %s(%d:0)", failure, code) : std::string());
+}
 
 template <class Work, class Arguments, class Results>
 int32_t HtEngine::Traced(const char* function, const Work& work, const Arguments& arguments,
@@ -24,9 +31,14 @@ int32_t HtEngine::Traced(const char* function, const Work& work, const Arguments
   return code;
 }
 
+HtEngine::HtEngine(ApiLog& log) : log_(log) {
+  Traced("OZR_CPR_GetDefaultValue", [] { return 0; });  // the option is made with them
+}
+
 HtEngine::~HtEngine() {
   if (!instance_) return;
   CatchAll([&]() -> Result {  // the trace needs memory
+    if (inks_ > 0) Traced("OZR_CPR_EndJob", [] { return 0; });
     Traced("OZR_CPR_DeleteInstance", [&] { return instance_.reset(), 0; });
     return 0;
   });
@@ -52,8 +64,8 @@ int32_t HtEngine::Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& hos
   planes_ = records.plane_count;
   return Traced("OZR_CPR_CreateInstanceEx", create, [&] {
     log_.Record(records);
-    log_.Number("mode", kModeHalftone);
-    log_.Number("area_num", 1);
+    log_.Number("mode", kModeHalftone, 1);
+    log_.Number("area_num", 1, 1);
   });
 }
 
@@ -118,7 +130,7 @@ int32_t HtEngine::StartPage() {
 int32_t HtEngine::Halftone(uint8_t* const* rows, const ConvertCall& lines) {
   return Traced(
       "OZR_CPR_Halftone", [&] { return OZR_CPR_Halftone(instance_.get(), rows, nullptr, lines); },
-      [&] { log_.Record("output_buffer", rows, inks_, lines, channels_); });
+      [&] { log_.HalftoneCall(rows, inks_, lines, channels_); });
 }
 
 int32_t HtEngine::ConvertColor(uint8_t* const* rows, const ConvertCall& lines) {
@@ -126,7 +138,7 @@ int32_t HtEngine::ConvertColor(uint8_t* const* rows, const ConvertCall& lines) {
   return Traced(
       "OZR_CPR_ConvertColor",
       [&] { return OZR_CPR_ConvertColor(instance_.get(), rows, &first, &count, lines); },
-      [&] { log_.Record("ink_buffer", rows, planes_, lines, channels_); });
+      [&] { log_.ColorCall(rows, planes_, lines, channels_); });
 }
 
 int32_t HtEngine::EndPage() {

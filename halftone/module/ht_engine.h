@@ -5,14 +5,20 @@
 #include <cstdint>
 #include <vector>
 
+#include "common/result.h"
 #include "halftone/module/api_log.h"
-#include "halftone/module/resource_manager.h"
 
 namespace qxhr {
 
+// The module's result for an engine's code.
+constexpr Result EngineResult(int32_t code) {
+  return code == 0 ? 0 : Result{QXHR_ERR_INTERNAL} | kFromHalftone | static_cast<Result>(code);
+}
+void CheckEngine(int32_t code, const char* failure = nullptr);  // throws it, `failure` being the text
+
 class HtEngine {
  public:
-  explicit HtEngine(ApiLog& log) : log_(log) {}  // the log outlives the engine
+  explicit HtEngine(ApiLog& log);  // the log outlives the engine
   ~HtEngine();
   HtEngine(const HtEngine&) = delete;
   HtEngine& operator=(const HtEngine&) = delete;

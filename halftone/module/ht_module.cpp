@@ -3,29 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "common/file_io.h"
-
 namespace qxhr {
 namespace {
-
-constexpr Result kFromEngine = Result{QXHR_ERR_INTERNAL} | kFromHalftone;
-
-void CheckEngine(int32_t code, const char* failure) {
-  if (code != 0)
-    throw QxhrException(kFromEngine | static_cast<Result>(code),
-                        failure ? MessageText("HT: %s(%d:0)", failure, code) : std::string());
-}
-
-bool IsHalftoned(const JobInput& job) { return job.image().data_type == QXHR_DATA_HALFTONED; }
-
-// The core's ink-layer tables were made for the engine that goes.
-void EmptyLayerTables(const HTIF_INIT_PARAM& init) {
-  if (!init.p_layer_table_flag || *init.p_layer_table_flag == 0) return;
-  if (init.m_setValueFunc && init.m_setValueParam)
-    for (const int32_t id : {kParamInkLimitRecord, kParamInkLimitFactors, kParamInkLayerTable})
-      init.m_setValueFunc(init.m_setValueParam, id, nullptr, 0);
-  *init.p_layer_table_flag = 0;
-}
 
 // A size as the core's 32-bit numbers hold it.
 Result StoreSize(uint32_t* size, std::initializer_list<int64_t> factors) {
@@ -47,44 +26,32 @@ Result HtModule::Initialize(const HTIF_INIT_PARAM& init) {
   const JobInput job(init);
   inks_ = ReadInkSets(job);
   records_ = BuildJobRecords(job, inks_, records_.halftone);
-  mode_ = init.ht_mode;
-  copies_inks_ = std::abs(job.image().data_type) == QXHR_DATA_INKS &&
-                 records_.lines.channel_count == records_.plane_count;
-  SelectInks(job);
+  SelectInks();
   lines_.EndPage();  // its lines had the format of the last job
 
-  if (!Fits(job, records_)) CreateEngine(init);
-  if (IsHalftoned(job)) Release();
+  if (!engine_.Fits(records_)) engine_.Start(records_, init);
+  if (records_.is_halftoned()) engine_.Release();
   return 0;
 }
 
-bool HtModule::Fits(const JobInput& job, const JobRecords& records) const {
-  return records.complete && records.Key() == key_ && (engine_ || IsHalftoned(job));
-}
-
-void HtModule::Release() {
-  engine_.reset();
-  if (resources_) log_.Note("DeleteResource()");
-  resources_.reset();
-}
-
-bool HtModule::NeedsNewEngine(const HTIF_INIT_PARAM& init) const {
+bool HtModule::NeedsInitialize(const HTIF_INIT_PARAM& init) const {
   try {
     const JobInput job(init);
-    const JobRecords records = BuildJobRecords(job, ReadInkSets(job), records_.halftone);
-    return !Fits(job, records);
+    const InkSets inks = ReadInkSets(job);
+    const JobRecords records = BuildJobRecords(job, inks, records_.halftone);
+    return !engine_.Fits(records) || inks != inks_ || records.lines != records_.lines ||
+           records.mode != records_.mode || records.data_type != records_.data_type;
   } catch (const QxhrException&) {
     return true;  // Initialize tells why
   }
 }
 
-void HtModule::SelectInks(const JobInput& job) {
+void HtModule::SelectInks() {
   const auto position = [](const std::vector<int32_t>& codes, int32_t code) {
     return static_cast<int32_t>(std::find(codes.begin(), codes.end(), code) - codes.begin());
   };
-  const auto inks = job.inks();
   dots_.clear();
-  for (const int32_t code : inks) {
+  for (const int32_t code : inks_.made) {
     dots_.push_back({code, position(inks_.output, code)});
     if (dots_.back().row == static_cast<int32_t>(inks_.output.size()))
       throw QxhrException(QXHR_ERR_PARAM, "");
@@ -93,58 +60,16 @@ void HtModule::SelectInks(const JobInput& job) {
   for (int32_t plane = 0; plane < static_cast<int32_t>(inks_.planes.size()); ++plane) {
     const int32_t code = inks_.planes[static_cast<size_t>(plane)];
     const bool is_first = position(inks_.planes, code) == plane;  // the host's buffer has each ink once
-    if (is_first && std::find(inks.begin(), inks.end(), code) != inks.end())
+    if (is_first && position(inks_.made, code) < static_cast<int32_t>(inks_.made.size()))
       amounts_.push_back({code, plane});
   }
-}
-
-void HtModule::CreateEngine(const HTIF_INIT_PARAM& init) {
-  Release();
-  key_ = records_.Key();
-  EmptyLayerTables(init);
-
-  log_.Note("InitializeResource()");
-  resources_ = std::make_unique<ResourceManager>(records_.resource_set, records_.resource_file,
-                                                 records_.resource_folder);
-  log_.Note("CResourceBase was created\n");
-  if (!records_.calib_table.empty()) log_.DumpBlock("_CB", records_.calib_table);
-  if (!records_.user_colors.empty()) log_.DumpBlock("_USC", records_.user_colors);
-
-  log_.Note("CreateInstance()\n");
-  engine_ = std::make_unique<HtEngine>(log_);
-  CheckEngine(engine_->Create(records_, resources_->Services()), "Halftone Module Initialize Error");
-  AdjustTables();
-  CheckEngine(engine_->StartJob(), "Halftone Module StartJob Error");
-  resources_->CloseFiles();
-
-  ink_order_ = engine_->InkOrder();
-  const auto count = static_cast<int32_t>(ink_order_.size());
-  if (init.m_setValueFunc)
-    init.m_setValueFunc(init.m_setValueParam, kParamInkOrder, ink_order_.data(), count);
-  std::array<int32_t, kMaxPlanes> unused;
-  if (const Result r = GetDoubleGamma(count, unused.data(), unused.data(), unused.data(), unused.data()))
-    throw QxhrException(r, "");
-}
-
-void HtModule::AdjustTables() {
-  constexpr int32_t kReductionTable = 0x40000021;  // resource id
-  const LutAdjustment& lut = records_.lut;
-  if (!lut.wanted) return;
-  CheckEngine(engine_->SetValue(OZR_LUT_ADJUST_W_PRINT_OUTPUT, &lut.output_type), nullptr);
-  if (lut.rates) CheckEngine(engine_->SetValue(OZR_LUT_ADJUST_W_PRINT_CALC_W, &*lut.rates), nullptr);
-  if (!lut.ink) return;
-  uint32_t size = 0;
-  OzrReductionInk ink = *lut.ink;
-  ink.reduction_table = resources_->Get(kReductionTable, &size);
-  if (!ink.reduction_table) throw QxhrException(QXHR_ERR_INTERNAL, "");
-  CheckEngine(engine_->SetValue(OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK, &ink), nullptr);
 }
 
 // ---- Pages and bands
 
 Result HtModule::StartPage() {
   if (!engine_) return 0;
-  CheckEngine(engine_->StartPage(), nullptr);
+  CheckEngine(engine_->StartPage());
   try {
     lines_.StartPage(records_.lines);
   } catch (const std::bad_alloc&) {
@@ -156,7 +81,7 @@ Result HtModule::StartPage() {
 
 Result HtModule::EndPage() {
   lines_.EndPage();
-  if (engine_) CheckEngine(engine_->EndPage(), nullptr);
+  if (engine_) CheckEngine(engine_->EndPage());
   return 0;
 }
 
@@ -185,7 +110,7 @@ Result HtModule::Flush(HTIF_DO_OUTPUT* output) {
 }
 
 Result HtModule::HalftoneKept(HTIF_DO_OUTPUT& output) {
-  const Rows rows = LayOut(output, dots_, static_cast<int32_t>(ink_order_.size()));
+  const Rows rows = LayOut(output, dots_, static_cast<int32_t>(ink_order().size()));
   Finish(output, dots_, "halftone error", engine_->Halftone(rows.data(), lines_.Call()));
   return 0;
 }
@@ -193,15 +118,16 @@ Result HtModule::HalftoneKept(HTIF_DO_OUTPUT& output) {
 Result HtModule::ConvertColor(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output) {
   if (!engine_) return 0;
   if (!band) throw QxhrException(QXHR_ERR_PARAM, "HT: halftone parameter error");
-  const size_t inks = mode_ == kHtModeConversionInks ? dots_.size() : inks_.output.size();
+  const size_t inks = records_.mode == kHtModeConversionInks ? dots_.size() : inks_.output.size();
   Prepare(output, LinePair::kLines, static_cast<int32_t>(inks), InkRowBytes());
   if (band->bpl != 0) lines_.Gather(*band, true);
   if (lines_.kept() == 0) return 0;
 
   const Rows rows = LayOut(*output, amounts_, records_.plane_count);
-  if (copies_inks_) CopyInkPlanes(rows);
+  const bool copies = records_.has_ink_planes();
+  if (copies) CopyInkPlanes(rows);
   Finish(*output, amounts_, "convertcolor error",
-         copies_inks_ ? 0 : engine_->ConvertColor(rows.data(), lines_.Call()));
+         copies ? 0 : engine_->ConvertColor(rows.data(), lines_.Call()));
   return 0;
 }
 
@@ -301,21 +227,15 @@ Result HtModule::IntentBufferSize(uint32_t* size, uint32_t lines) const {
 
 Result HtModule::GetDoubleGamma(int32_t count, int32_t* lut_0, int32_t* lut_255, int32_t* inks_0,
                                 int32_t* inks_255) {
-  if (count != static_cast<int32_t>(ink_order_.size())) return QXHR_ERR_PARAM_OUTRANGE;
+  if (count != static_cast<int32_t>(ink_order().size())) return QXHR_ERR_PARAM_OUTRANGE;
   if (!engine_ || !lut_0 || !lut_255 || !inks_0 || !inks_255) return QXHR_ERR_PARAM;
   DoubleGammaValues values;
-  const int32_t code = engine_->GetDoubleGamma(values);
-  values.sml_0.resize(ink_order_.size());
-  values.sml_255.resize(ink_order_.size());
+  const Result result = engine_.GetDoubleGamma(values);
   *lut_0 = values.lut_0;
   *lut_255 = values.lut_255;
   std::copy(values.sml_0.begin(), values.sml_0.end(), inks_0);
   std::copy(values.sml_255.begin(), values.sml_255.end(), inks_255);
-  // Tables that disagree matter only where an ink has no value of its own.
-  const auto is_missing = [](int32_t value) { return value < 1; };
-  const bool missing =
-      std::any_of(inks_0, inks_0 + count, is_missing) || std::any_of(inks_255, inks_255 + count, is_missing);
-  return missing && code != 0 ? kFromEngine | static_cast<Result>(code) : 0;
+  return result;
 }
 
 // Values stand where the source set has their inks, not counting the ones that the printer lacks.
@@ -327,7 +247,7 @@ Result HtModule::GetColorConvertData(uint8_t* ink_values, const uint8_t* sample)
     if (code < 0) continue;
     const auto found = std::find(inks_.output.begin(), inks_.output.end(), code);
     const auto row = static_cast<size_t>(found - inks_.output.begin());
-    if (found != inks_.output.end() && row < ink_order_.size()) *ink_values = inks[row];
+    if (found != inks_.output.end() && row < ink_order().size()) *ink_values = inks[row];
     ++ink_values;
   }
   return 0;

@@ -9,11 +9,9 @@
 
 #include "common/result.h"
 #include "halftone/module/api_log.h"
-#include "halftone/module/ht_engine.h"
-#include "halftone/module/job_input.h"
+#include "halftone/module/job_engine.h"
 #include "halftone/module/job_records.h"
 #include "halftone/module/line_pair.h"
-#include "halftone/module/resource_manager.h"
 
 namespace qxhr {
 
@@ -24,8 +22,8 @@ class HtModule {
 
   // At every page. An engine that fits the new page stays.
   Result Initialize(const HTIF_INIT_PARAM& init);
-  bool NeedsNewEngine(const HTIF_INIT_PARAM& init) const;
-  void Release();  // the engine and its resources; band calls then answer 0 and do nothing
+  bool NeedsInitialize(const HTIF_INIT_PARAM& init) const;
+  void Release() { engine_.Release(); }  // band calls then answer 0 and do nothing
 
   Result StartPage();
   Result Halftone(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output);
@@ -43,7 +41,7 @@ class HtModule {
   Result InputBufferSize(uint32_t* size, uint32_t lines) const;
   Result IntentBufferSize(uint32_t* size, uint32_t lines) const;
 
-  std::vector<uint8_t>& ink_order() { return ink_order_; }
+  std::vector<uint8_t>& ink_order() { return engine_.ink_order(); }
   Result GetDoubleGamma(int32_t count, int32_t* lut_0, int32_t* lut_255, int32_t* inks_0, int32_t* inks_255);
   Result GetColorConvertData(uint8_t* ink_values, const uint8_t* sample);
   Result GetSlut(void** slut) { return engine_ ? static_cast<Result>(engine_->GetSlut(slut)) : 0; }
@@ -56,10 +54,7 @@ class HtModule {
   };
   using Rows = std::array<uint8_t*, LinePair::kLines * kMaxPlanes>;
 
-  bool Fits(const JobInput& job, const JobRecords& records) const;  // the engine, for this job
-  void SelectInks(const JobInput& job);
-  void CreateEngine(const HTIF_INIT_PARAM& init);
-  void AdjustTables();
+  void SelectInks();
 
   int32_t OutputRowBytes() const;  // dots of one ink and line
   int32_t InkRowBytes() const;     // ink amounts, likewise
@@ -70,16 +65,11 @@ class HtModule {
   void CopyInkPlanes(const Rows& rows) const;
 
   ApiLog log_;
-  int32_t mode_ = kHtModeHalftone;
-  bool copies_inks_ = false;  // the image has the engine's ink planes: their amounts need no conversion
   InkSets inks_;
   std::vector<OutputInk> dots_;     // of the conversion, in its own order
   std::vector<OutputInk> amounts_;  // in the order of the planes
   JobRecords records_;
-  TableKey key_;  // of the job that the engine was made for
-  std::vector<uint8_t> ink_order_;
-  std::unique_ptr<ResourceManager> resources_;
-  std::unique_ptr<HtEngine> engine_;  // none for an image that is halftoned already
+  JobEngine engine_{log_};  // none for an image that is halftoned already
   LinePair lines_;
 };
 

@@ -122,14 +122,13 @@ int32_t EngineChannels(const JobRecords& records) {
 
 void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records) {
   const IMAGE_INFO& image = job.image();
-  const bool halftoned = image.data_type == QXHR_DATA_HALFTONED;
-  if (image.image_size_x < 1 || (!halftoned && image.bytes_for_next_pixel < 1))
+  if (image.image_size_x < 1 || (!records.is_halftoned() && image.bytes_for_next_pixel < 1))
     throw QxhrException(QXHR_ERR_PARAM, "");
   const auto ink_set = OZR_LookupInkSet(records.halftone.output_type, records.halftone.bit_per_color, 0);
   if (ink_set) records.plane_count = static_cast<int32_t>(ink_set->ink_list.size());
   LineFormat& lines = records.lines;
   lines.width = image.image_size_x;
-  lines.pixel_step = halftoned ? 1 : image.bytes_for_next_pixel;
+  lines.pixel_step = records.is_halftoned() ? 1 : image.bytes_for_next_pixel;
   lines.blank = std::abs(image.data_type) == QXHR_DATA_RGB ? 0xFF : 0;
   lines.channel_count = EngineChannels(records);
   lines.intent_step = job.has_intent();
@@ -282,6 +281,11 @@ LutAdjustment ReadLutAdjustment(const ParamReader& params) {
   lut.output_type = LutOutputType(params);
   lut.wanted = params.Int(kParamLutAdjust) == 1;
   if (!lut.wanted) return lut;
+  for (int32_t id = kParamLutReductionRate; id <= kParamLutReductionWhiteIndex; ++id) {
+    const std::vector<int32_t> list = params.Ints(id);
+    lut.values.push_back(static_cast<int32_t>(list.size()));
+    lut.values.insert(lut.values.end(), list.begin(), list.end());
+  }
   const auto copy = [&](int32_t id, auto& values, size_t most) {
     const std::vector<int32_t> list = params.Ints(id);
     std::copy_n(list.begin(), std::min(list.size(), most), std::begin(values));
@@ -327,6 +331,7 @@ InkSets ReadInkSets(const JobInput& job) {
     default:
       inks.input = inks.planes;
   }
+  inks.made.assign(job.inks().begin(), job.inks().end());
   return inks;
 }
 
@@ -338,6 +343,8 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
   records.resource_set = *resource_set;
   records.resource_file = params.Text(kParamHalftoneResource);
   records.resource_folder = params.Text(kParamSecondPrintModeFolder);
+  records.mode = job.record().ht_mode;
+  records.data_type = job.image().data_type;
 
   Explain("HT: input type error", [&] { records.image.input_type = ReadInputType(job); });
   ReadHalftone(job, last, records);
@@ -374,6 +381,7 @@ TableKey JobRecords::Key() const {
       .Add(color_controls)
       .Add(lut.output_type)
       .Add(lut.wanted)
+      .AddAll(std::span(lut.values))
       .Add(resource_set)
       .AddAll(text(resource_file))
       .AddAll(text(resource_folder));

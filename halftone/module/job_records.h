@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdlib>
 #include <optional>
 #include <string>
 #include <vector>
@@ -19,6 +20,7 @@ struct LutAdjustment {
   bool wanted = false;
   std::optional<OzrReductionRates> rates;
   std::optional<OzrReductionInk> ink;  // the table is a resource
+  std::vector<int32_t> values;         // what both were read from; only compared
 };
 
 // Ink codes as the core lists them: positions are the engine's, negative codes stand for inks that the
@@ -29,6 +31,8 @@ struct InkSets {
   std::vector<int32_t> output;   // of the halftoned rows
   std::vector<int32_t> planes;   // of ink amounts
   std::vector<int32_t> input;    // of the image's channels
+  std::vector<int32_t> made;     // by the conversion, in its own order
+  bool operator==(const InkSets&) const = default;
 };
 
 struct JobRecords {
@@ -46,9 +50,17 @@ struct JobRecords {
   std::string resource_file;
   std::string resource_folder;
 
+  int32_t mode = kHtModeHalftone;
+  int32_t data_type = 0;    // of the image
   int32_t output_bits = 1;  // of a sample in the output rows
   int32_t plane_count = 0;  // the engine's ink planes; 0: it lacks the output type
   LineFormat lines;
+
+  bool is_halftoned() const { return data_type == QXHR_DATA_HALFTONED; }
+  // The image has the engine's ink planes: their amounts need no conversion.
+  bool has_ink_planes() const {
+    return std::abs(data_type) == QXHR_DATA_INKS && lines.channel_count == plane_count;
+  }
 
   bool complete = false;  // every parameter that selects resources is there
   TableKey Key() const;

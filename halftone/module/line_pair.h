@@ -33,6 +33,7 @@ struct LineFormat {
   bool interleaved() const { return pixel_step >= channel_count; }  // the channels share their pixels
   int32_t Scaled(int32_t column) const { return static_cast<int32_t>(int64_t{column} * ratio / 100); }
   int32_t line_width() const { return half ? (width + 1) / 2 * 2 : Scaled(width); }
+  bool operator==(const LineFormat&) const = default;
 };
 
 class LinePair {
@@ -41,7 +42,11 @@ class LinePair {
 
   void StartPage(const LineFormat& format);  // allocates; drops a kept line
   void EndPage();
-  bool is_open() const { return !blank_line_.empty(); }
+  bool is_open() const { return !colours_.blank_row.empty(); }
+
+  // Copies lines into the band's work buffers from now on; they have to be the same ones until the page ends.
+  // Throws QxhrException for a missing or short one.
+  void Borrow(const HTIF_DO_PARAM& band);
 
   int32_t position = 0;  // page line of the first line
   int32_t kept() const { return kept_; }
@@ -68,23 +73,29 @@ class LinePair {
     int32_t x_offset;
     bool direct;
   };
+
+  // Both lines of planes that are read alike: every row is blank, the host's own or a copy.
+  struct Planes {
+    LineFormat format;
+    std::vector<int32_t> columns;  // image column of every scaled one; empty at 100 %
+    std::vector<uint8_t> blank_row;
+    std::unique_ptr<uint8_t[]> own_memory;
+    uint8_t* memory = nullptr;                               // for copies; most bands touch one line of it
+    std::array<const uint8_t*, kLines * kMaxPlanes> rows{};  // of line 0, then of line 1
+
+    void Open(const LineFormat& planes);
+    size_t line_bytes() const;  // of the copies
+    void Clear(int32_t line);
+    void Take(int32_t line, int32_t plane, const uint8_t* row, int32_t row_step, const Source& source);
+  };
   void TakeLine(const HTIF_DO_PARAM& band, int64_t row, const Source& source);
-  const uint8_t* TakeRow(const uint8_t* row, int32_t row_step, const Source& source, uint8_t* room,
-                         int32_t room_step, uint8_t blank) const;
-  size_t CopiedBytes() const;  // of one line's channels
   Span Converted() const;
 
-  LineFormat format_;
-  std::vector<int32_t> columns_;        // image column of every scaled one; empty at 100 %
-  std::unique_ptr<uint8_t[]> samples_;  // copied channels of both lines; most bands touch one of them
-  std::unique_ptr<uint8_t[]> intents_;  // copied object types, likewise
-  std::vector<uint8_t> blank_line_;
-  std::vector<uint8_t> no_intent_;
+  Planes colours_;
+  Planes intents_;  // the plane of object types
 
   int32_t kept_ = 0;
   Span span_;  // columns that any kept line has
-  std::array<const uint8_t*, kLines * kMaxPlanes> channels_{};
-  std::array<const uint8_t*, kLines> intent_lines_{};
 };
 
 }  // namespace qxhr

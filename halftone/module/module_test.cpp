@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "common/platform.h"
+#include "halftone/module/line_pair.h"
 #include "halftone/module/test_host.h"
 
 namespace qxhr {
@@ -188,6 +189,37 @@ TEST(HalftoneModule, ALineThatWaitsKeepsItsOwnClip) {
   EXPECT_EQ(host.Halftone(narrow), 2);
   EXPECT_EQ(host.page.Count(3, {0, 0, 40, 1}), 40);
   EXPECT_EQ(host.page.Count(3, {0, 1, 40, 2}), 10);
+}
+
+TEST(LinePair, KeepsALineInTheBuffersOfTheBand) {
+  LineFormat format;
+  format.width = format.pixel_step = 3;
+  format.intent_step = 1;
+  format.channel_count = 1;
+  format.positions = {0};
+  uint8_t pixels[] = {1, 0, 0, 2, 0, 0, 3, 0, 0}, types[] = {4, 5, 6}, colours[18] = {}, intents[6] = {};
+  HTIF_DO_PARAM band{};
+  band.inputData[0] = pixels;
+  band.inputChNum = 1;
+  band.intentData = types;
+  band.intentBpl = 3;
+  band.yExpand = 100;
+  band.clipRect = {0, 0, 3, 1};
+  band.inputBuffer = colours;
+  band.inputBufferSize = sizeof(colours);
+  band.intentBuffer = intents;
+  band.intentBufferSize = sizeof(intents) - 1;
+  LinePair lines;
+  lines.StartPage(format);
+  EXPECT_THROW(lines.Borrow(band), QxhrException);
+  band.intentBufferSize = sizeof(intents);
+  lines.Borrow(band);
+  lines.Gather(band, false);
+  EXPECT_EQ(lines.kept(), 1);
+  EXPECT_EQ(lines.Call().input_buffer[0], colours);
+  EXPECT_EQ(colours[6], 3);
+  EXPECT_EQ(lines.Call().intent_data[0], intents);
+  EXPECT_EQ(intents[2], 6);
 }
 
 TEST(HalftoneModule, ObjectTypesChooseFixedInks) {

@@ -7,12 +7,12 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <map>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
-#include "common/file_io.h"
+#include "common/param_reader.h"
+#include "core/params/param_table.h"
 #include "halftone/engine/resource_maker.h"
 #include "qxhr/htif.h"
 
@@ -52,6 +52,8 @@ class TestHost {
     folder_ = std::filesystem::temp_directory_path() /
               ("htmodule_" + std::to_string(getpid()) + "_" + std::to_string(++folders));
     std::filesystem::create_directory(folder_);
+    params_.Reset();
+    Define(kParamInkOrder, kParamUint08Array);
     WriteFile("halftone.tdff", MakeHalftoneFile(resources));
     SetText(kParamHalftoneResource, path("halftone.tdff"));
     Set(kParamPrintModeIndex, 1);
@@ -72,14 +74,13 @@ class TestHost {
     Set(kParamInputTypeCmyk, kInputCmyk);
     image = {600, 600, width, height, QXHR_DATA_RGB, 3, channels.data(), 3};
     conversion = {0, 4, inks.data(), 1, 0, nullptr};
-    init.m_getValueParam = this;
-    init.m_getValueFunc = GetValue;
+    init.m_getValueParam = init.m_setValueParam = &params_;
+    init.m_getValueFunc = ParamCallback_GetValue;
+    init.m_setValueFunc = ParamCallback_SetValue;
     init.ht_image_info_num = init.ht_conv_info_num = 1;
     init.p_image_info = &image;
     init.p_conv_info = &conversion;
     init.ht_mode = kHtModeHalftone;
-    init.m_setValueParam = this;
-    init.m_setValueFunc = SetValue;
   }
   ~TestHost() {
     HTIF_Terminate(handle);
@@ -101,16 +102,16 @@ class TestHost {
 
   void Set(int32_t id, int32_t value) { SetList(id, {value}, kParamSint32); }
   void SetList(int32_t id, const std::vector<int32_t>& values, int32_t type = kParamSint32Array) {
-    params_[id] = {type, 4, Bytes(values.data(), values.size() * 4)};
+    Store(id, type, values.data(), values.size());
   }
   void SetText(int32_t id, const std::string& text) {
-    params_[id] = {kParamString, 1, Bytes(text.c_str(), text.size() + 1)};
+    Store(id, kParamString, text.c_str(), text.size() + 1);
   }
   void SetBytes(int32_t id, const std::vector<uint8_t>& bytes) {
-    params_[id] = {kParamUint08Array, 1, bytes};
+    Store(id, kParamUint08Array, bytes.data(), bytes.size());
   }
-  void Remove(int32_t id) { params_.erase(id); }
-  const std::vector<uint8_t>& Value(int32_t id) { return params_[id].bytes; }
+  void Remove(int32_t id) { *params_.GetItem(id) = {}; }
+  ParamReader params() { return {&params_, ParamCallback_GetValue}; }
 
   // The messages and the traces of the module, in files of the host's folder.
   void TurnLogOn(uint32_t flags) {
@@ -175,8 +176,7 @@ class TestHost {
     if (result) return -1;
     if (output.outputLineNum == 0) return 0;
     Must(output.vPos == first_line + page.lines());
-    const int32_t bits =
-        amounts ? 8 : *reinterpret_cast<const int32_t*>(Value(kParamHalftoneBitsPerColor).data());
+    const int32_t bits = amounts ? 8 : *params().Int(kParamHalftoneBitsPerColor);
     const int32_t row_bytes = output.outputLineSize / output.inkNum;
     for (int32_t ink = 0; ink < output.inkNum; ++ink)
       for (int32_t line = 0; line < output.outputLineNum; ++line)
@@ -229,32 +229,19 @@ class TestHost {
   std::vector<int32_t> codes;  // of its inks
 
  private:
-  struct Value_ {
-    int32_t type;
-    int32_t element_size;
-    std::vector<uint8_t> bytes;
-  };
-  static std::vector<uint8_t> Bytes(const void* data, size_t size) {
-    const auto* bytes = static_cast<const uint8_t*>(data);
-    return {bytes, bytes + size};
+  void Define(int32_t id, int32_t type) {
+    ParamEntry& entry = *params_.GetItem(id);
+    if (entry.type != type) entry = {};
+    entry.id = id;
+    entry.type = type;
   }
-  static int32_t GetValue(void* self, int32_t id, void** value, int32_t* element_size, int32_t* type) {
-    auto& params = static_cast<TestHost*>(self)->params_;
-    const auto found = params.find(id);
-    if (found == params.end()) return 0;
-    *value = found->second.bytes.data();
-    *element_size = found->second.element_size;
-    *type = found->second.type;
-    return static_cast<int32_t>(found->second.bytes.size()) / *element_size;
-  }
-  static int32_t SetValue(void* self, int32_t id, const void* values, int32_t count) {
-    static_cast<TestHost*>(self)->params_[id] = {kParamUint08Array, 1,
-                                                 Bytes(values, static_cast<size_t>(count))};
-    return count;
+  void Store(int32_t id, int32_t type, const void* values, size_t count) {
+    Define(id, type);
+    Must(params_.SetValue(id, values, static_cast<int32_t>(count), false) == 0);
   }
 
   std::filesystem::path folder_;
-  std::map<int32_t, Value_> params_;
+  ParamTable params_;
 };
 
 // An image of one colour.

@@ -1,0 +1,48 @@
+// The engine of the current job, with the key and the resources that it was made from. Belongs to one module
+// object, which takes the bands through it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "common/result.h"
+#include "halftone/module/ht_engine.h"
+#include "halftone/module/job_records.h"
+#include "halftone/module/param_writer.h"
+#include "halftone/module/resource_manager.h"
+
+namespace qxhr {
+
+class JobEngine {
+ public:
+  explicit JobEngine(ApiLog& log) : log_(log) {}
+
+  // The engine can go on with this job; a halftoned image needs none.
+  bool Fits(const JobRecords& job) const;
+
+  // Makes and starts an engine in place of the last one, and tells the core its inks. Throws QxhrException.
+  void Start(const JobRecords& job, const HTIF_INIT_PARAM& init);
+  void Release();  // the engine and its resources; the ink order stays
+
+  explicit operator bool() const { return engine_ != nullptr; }
+  HtEngine* operator->() const { return engine_.get(); }
+
+  std::vector<uint8_t>& ink_order() { return ink_order_; }  // ink codes of the halftoned rows
+  // With a value for every ink of the order. A failure counts only where an ink has none.
+  Result GetDoubleGamma(DoubleGammaValues& values) const;
+
+ private:
+  void OpenResources(const JobRecords& job);
+  void StartEngine(const JobRecords& job);
+  void AdjustTables(const LutAdjustment& lut);
+  void ReadInks(const ParamWriter& core);
+
+  ApiLog& log_;
+  TableKey key_;
+  std::unique_ptr<ResourceManager> resources_;
+  std::unique_ptr<HtEngine> engine_;
+  std::vector<uint8_t> ink_order_;
+};
+
+}  // namespace qxhr
