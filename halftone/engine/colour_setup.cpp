@@ -20,13 +20,13 @@ enum ColorSetupError : int32_t {
   kNoDoubleGammaAt0 = 720001,
   kNoDoubleGammaAt255 = 720002,
   kOtherDimensions = 720003,
-  kNoDotModel = 810001,
   kOtherGridSize = 1010004,
 };
 
 constexpr int32_t kBlankInk = 10;   // the ink code that white printing treats on its own
 constexpr int32_t kFullInk = 8160;  // levels x 32
 constexpr int32_t kGreyLutKind = 17;
+constexpr size_t kMaxListedNodes = 64;
 
 // ---- Double gamma
 
@@ -106,10 +106,14 @@ class TableBuilder {
     AdjustLutWork(job_, adjust_, work_, grey_axis);
     ApplyDutyFactor(job_, work_, grey_axis);
 
+    const AxisMap source_map = BuildAxisCoordTable<Sample>(work_.positions);
     table->positions = NodePositions();
-    table->nodes =
-        RegridLut(work_, grey_axis, curves_, BuildAxisCoordTable<Sample>(work_.positions), table->positions);
-    table->lut.node_table = table->nodes.data();
+    if (job_.mode != kModeSlut || job_.setting.SlutTableType != 0) {
+      table->nodes = RegridLut(work_, grey_axis, curves_, source_map, table->positions);
+      table->lut.node_table = table->nodes.data();
+      table->has_direct = direct.has_value();
+    }
+    if (job_.mode != kModeHalftone) table->grid = TakeGrid(source_map);
     table->lut.axis_map = BuildAxisCoordTableFine<Sample>(table->positions);
     table->lut.gradation = curves_.gradation;
     table->lut.inverse_gradation = curves_.inverse;
@@ -196,11 +200,24 @@ class TableBuilder {
     return direct;
   }
 
-  // Where the kernels' nodes lie: as the resource lists them, else the engine's own.
+  // Leaves the work table without nodes.
+  ResourceGrid TakeGrid(const AxisMap& source_map) {
+    ResourceGrid grid{work_.dimensions, static_cast<int32_t>(work_.positions.size()), {}, source_map};
+    if constexpr (sizeof(Sample) == 2)
+      grid.values = std::move(work_.nodes);
+    else
+      grid.values.assign(work_.nodes.begin(), work_.nodes.end());
+    return grid;
+  }
+
+  // Where the working grid's nodes lie: as the resource lists them, else the engine's own. The kernels are
+  // built for one number of nodes.
   std::vector<int32_t> NodePositions() const {
     const std::vector<int32_t>& listed = record_.node_positions;
     if (listed.empty()) return InitGridAxisTable(dimensions_, grid_size_, Width<Sample>::kStep);
-    if (listed.size() != static_cast<size_t>(grid_size_)) Refuse(kOtherGridSize);
+    if (job_.mode == kModeHalftone ? listed.size() != static_cast<size_t>(grid_size_)
+                                   : listed.size() > kMaxListedNodes)
+      Refuse(kOtherGridSize);
     // 8-bit lists may repeat a position; 16-bit ones leave at least one input between two nodes.
     const bool bytes = record_.format == 1;
     const int32_t top = bytes ? 255 : Width<uint16_t>::kTop, least_step = bytes ? 0 : 256;
@@ -228,7 +245,12 @@ std::shared_ptr<const SharedSepLut> BuildSepLut(const EngineJob& job, const Colo
   for (const int32_t value :
        {dimensions, grid_size, int32_t{adjust}, job.halftone.output_type, job.halftone.intent_type})
     key.Add(value);
-  key.Add(job.setting.InkElement).Add(job.params.w_print_output).Add(job.color_adj).Add(job.option_duty);
+  key.Add(job.mode)
+      .Add(job.setting.SlutTableType)
+      .Add(job.setting.InkElement)
+      .Add(job.params.w_print_output)
+      .Add(job.color_adj)
+      .Add(job.option_duty);
   key.AddAll(std::span(job.ink_set.plane_list)).AddAll(std::span(record.node_positions));
   return tables.Get(std::move(key), record.container.Bytes(0, record.container.size()), [&] {
     return job.setting.InkElement == 1
@@ -240,7 +262,8 @@ std::shared_ptr<const SharedSepLut> BuildSepLut(const EngineJob& job, const Colo
 GreyLut BuildGreyLut(const EngineJob& job, const ColorLutRecord& record, bool adjust) {
   if (!record.mono_tone) Refuse(kGreyLutFailed);
   const MonoToneTable& source = *record.mono_tone;
-  if (!record.node_positions.empty() && record.node_positions.size() != kLevels) Refuse(kOtherGridSize);
+  if (job.mode == kModeHalftone && !record.node_positions.empty() && record.node_positions.size() != kLevels)
+    Refuse(kOtherGridSize);
   if (source.ink_codes != job.ink_set.plane_list || source.value_max != kFullAmount || source.rows != kLevels)
     Refuse(kGreyLutFailed);
   GreyLut table;
@@ -268,13 +291,46 @@ bool CheckDutyTables(const EngineJob& job) {
   }
 }
 
+template <class Sample>
+std::vector<uint16_t> UnpackNodesOf(const std::vector<uint32_t>& nodes, size_t inks) {
+  std::vector<uint16_t> values;
+  values.reserve(nodes.size() / Width<Sample>::WordsPerNode(inks) * inks);
+  for (size_t node = 0; node < nodes.size(); node += Width<Sample>::WordsPerNode(inks))
+    for (size_t i = 0; i < inks; ++i) values.push_back(Width<Sample>::Unpack(&nodes[node], i));
+  return values;
+}
+
 }  // namespace
+
+std::vector<uint16_t> UnpackNodes(const SharedSepLut& table, size_t inks, int32_t ink_element) {
+  return ink_element == 1 ? UnpackNodesOf<uint8_t>(table.nodes, inks)
+                          : UnpackNodesOf<uint16_t>(table.nodes, inks);
+}
+
+std::vector<int32_t> PlacesOnResourceGrid(const SharedSepLut& table, const OZR_CPR_JOB_SETTING& setting) {
+  const AxisMap& map = table.grid.source_map;
+  const bool bytes = setting.InkElement == 1;
+  std::vector<int32_t> inputs = table.positions;
+  if (setting.GridTableType != 0) {
+    inputs.clear();
+    for (int32_t i = 0; i < 256; ++i) inputs.push_back(i * (bytes ? 1 : 256));
+  }
+  for (int32_t& place : inputs) {
+    if (bytes) {
+      place = map[place] >> 7 << 8 | (map[place] & 0x7F);
+    } else {
+      const int32_t level = place >> 8, next = std::min(level + 1, 255);
+      place = map[level] + ((map[next] - map[level]) * (place & 255) >> 8);
+    }
+  }
+  return inputs;
+}
 
 OzrResourceSet BuildResourceSet(const EngineJob& job, const HalftoneContext& context, int32_t lut_kind,
                                 int32_t grid_size) {
   const bool duty_per_ink = CheckDutyTables(job);
-  const bool adjust = context.correction_flags.empty() || context.correction_flags[0].adjust == 1;
-  const ColorLutRecord& record = *context.luts.at(0);
+  const bool adjust = context.correction_flags.adjust == 1;
+  const ColorLutRecord& record = context.lut;
   OzrResourceSet set;
   set.job_gamma = context.selection.double_gamma;
   if (set.job_gamma.at_0 == 0 || set.job_gamma.at_255 == 0) Refuse(kSepLutFailed);
@@ -284,11 +340,10 @@ OzrResourceSet BuildResourceSet(const EngineJob& job, const HalftoneContext& con
     set.colors = BuildSepLut(job, record, adjust, lut_kind, grid_size);
     set.lut = set.colors->lut;
   }
-  set.dither = BuildDitherSet(job, *context.screens.at(0));
-  if (context.dot_models.empty()) Refuse(kNoDotModel);
-  set.levels = BuildDotLevelSet(job, context, *context.dot_models[0], record, duty_per_ink);
-  if (!context.black_dot_models.empty())
-    set.black_levels = BuildDotLevelSet(job, context, *context.black_dot_models[0], record, duty_per_ink);
+  if (job.mode == kModeHalftone) set.dither = BuildDitherSet(job, context.screens);
+  set.levels = BuildDotLevelSet(job, context, context.dot_models, record, duty_per_ink);
+  if (context.black_dot_models)
+    set.black_levels = BuildDotLevelSet(job, context, *context.black_dot_models, record, duty_per_ink);
   return set;
 }
 

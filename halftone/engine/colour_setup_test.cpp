@@ -42,8 +42,7 @@ struct Job {
     record.container = ByteReader(nodes);
     HalftoneContext context;
     context.selection.double_gamma = {100, 100};
-    context.luts = {std::make_shared<const ColorLutRecord>(record)};
-    DotModelSet model;
+    context.lut = record;
     for (const int32_t code : job.ink_set.ink_list) {
       DotModelInk ink;
       ink.ink_code = code;
@@ -53,16 +52,13 @@ struct Job {
       ink.size_weight = {1};
       ink.double_gamma = {100, 100};
       ink.amounts = ByteReader(amounts);
-      model.inks.push_back(ink);
+      context.dot_models.inks.push_back(ink);
     }
-    context.dot_models = {std::make_shared<const DotModelSet>(model)};
     ThresholdScreen tile;
     tile.width = tile.height = 4;
     tile.data = ByteReader(screen);
-    ScreenSet screens;
-    screens.screens.fill(std::make_shared<const ThresholdScreen>(tile));
-    screens.phases = PhaseTable(ByteReader(phases), 32);
-    context.screens = {std::make_shared<const ScreenSet>(screens)};
+    context.screens.screens.fill(std::make_shared<const ThresholdScreen>(tile));
+    context.screens.phases = PhaseTable(ByteReader(phases), 32);
     return BuildResourceSet(job, context, kind, grid_size);
   }
 };

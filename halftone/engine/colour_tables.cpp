@@ -229,38 +229,17 @@ ColorLutRecord ParseColorTable(const ByteReader& container) {
   return record;
 }
 
-ClassList<ColorLutRecord> OZR_LoadColorLutRecords(EngineResourceCache& cache, int32_t list_id) {
+ColorLutRecord OZR_LoadColorLutRecord(EngineResourceCache& cache, int32_t list_id) {
   const ByteReader list = cache.Get(list_id, ResourceKind::kColorLutList);
-  std::vector<int32_t> ids;
-  std::map<int32_t, std::vector<int32_t>> positions;  // those of the first class that names a table
-  if (list.U16(0) == kContainer) {
-    ids = {list_id};
-  } else if (list.U16(0) == kList) {
-    uint16_t position_count = 0;
-    for (const ByteReader& entry : ListEntries(list)) {
-      const uint16_t count = entry.U16(2);
-      if (count < 1 || count > 256 || (!ids.empty() && count != position_count))
-        throw BadResource("bad node positions of a colour table");
-      position_count = count;
-      ids.push_back(entry.I16(0));
-      std::vector<int32_t> nodes;
-      for (const ByteReader& position : entry.Records(4, count, 4)) nodes.push_back(position.I32(0));
-      positions.emplace(ids.back(), std::move(nodes));
-    }
-  } else {
-    Refuse(440051);
-  }
-
-  auto luts = LoadClasses<ColorLutRecord>(ids, [&](int32_t id) {
-    ColorLutRecord record = ParseColorTable(cache.Get(id, ResourceKind::kColorTable));
-    record.node_positions = positions[id];
-    return record;
-  });
-  const auto has_mono_tone = [](const auto& lut) { return lut->mono_tone.has_value(); };
-  if (std::any_of(luts.begin(), luts.end(), has_mono_tone) &&
-      !std::all_of(luts.begin(), luts.end(), has_mono_tone))
-    throw BadResource("only some classes print monochrome photos");
-  return luts;
+  if (list.U16(0) == kContainer) return ParseColorTable(list);
+  if (list.U16(0) != kList) Refuse(440051);
+  const ByteReader entry = FirstEntry(list);
+  const uint16_t count = entry.U16(2);
+  if (count < 1 || count > 256) throw BadResource("bad node positions of a colour table");
+  ColorLutRecord record = ParseColorTable(cache.Get(entry.I16(0), ResourceKind::kColorTable));
+  for (const ByteReader& position : entry.Records(4, count, 4))
+    record.node_positions.push_back(position.I32(0));
+  return record;
 }
 
 }  // namespace qxhr

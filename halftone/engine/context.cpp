@@ -1,7 +1,5 @@
 #include "halftone/engine/context.h"
 
-#include <algorithm>
-
 #include "halftone/engine/error.h"
 #include "halftone/engine/ink_sets.h"
 #include "halftone/engine/parsers.h"
@@ -20,20 +18,15 @@ HalftoneContext CreateHalftoneContext(const OZR_CPR_HALFTONE& halftone, const OZ
   if (!ink_set) Refuse(2020002);
   context.ink_set = *ink_set;
 
-  context.luts = OZR_LoadColorLutRecords(cache, selection.color_luts);
-  const ColorLutRecord& first = *context.luts.front();
-  if (first.mono_tone.has_value() != IsGreyIntent(halftone.intent_type))
+  context.lut = OZR_LoadColorLutRecord(cache, selection.color_luts);
+  if (context.lut.mono_tone.has_value() != IsGreyIntent(halftone.intent_type))
     throw BadResource("colour table for another kind of output");
-  for (const auto& lut : context.luts)
-    if (lut->colour_gamma != first.colour_gamma || lut->mono_gamma != first.mono_gamma ||
-        lut->format != first.format)
-      throw BadResource("the classes' colour tables do not fit together");
 
-  context.dot_models = OZR_LoadDotModelSets(cache, selection.dot_models);
+  context.dot_models = OZR_LoadDotModelSet(cache, selection.dot_models);
   if (selection.black_dot_models != -1)
-    context.black_dot_models = OZR_LoadDotModelSets(cache, selection.black_dot_models);
+    context.black_dot_models = OZR_LoadDotModelSet(cache, selection.black_dot_models);
   LoadCorrections(context);
-  context.screens = OZR_LoadScreenSets(cache, selection.dither_list, selection.phase_list, context.ink_set);
+  context.screens = OZR_LoadScreenSet(cache, selection.dither_list, selection.phase_list, context.ink_set);
   if (const auto levels = cache.Find(kLevelTableId, ResourceKind::kLevelTable))
     context.levels.emplace(*levels);
   return context;

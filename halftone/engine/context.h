@@ -113,8 +113,11 @@ class InkCorrectionTable {
  public:
   explicit InkCorrectionTable(const ByteReader& resource);
 
-  // The correction of an ink's dot size `column` at input 0 to 255: 0x8000 + 256 x (0 to 255), 0x10000 leaves
-  // the amount alone. Nothing when the table has no segment there or the segment cannot be evaluated.
+  // The line x1, y1, x2, y2 that corrects an ink's dot size `column`; nothing when the table has none.
+  std::optional<std::array<int32_t, 4>> Segment(int32_t ink_code, int32_t column) const;
+
+  // Where that line stands at input 0 to 255: 0x8000 + 256 x (0 to 255), 0x10000 leaves the amount alone.
+  // Nothing without a line that can be evaluated.
   std::optional<int32_t> Correction(int32_t ink_code, int32_t column, int32_t input) const;
 
  private:
@@ -212,23 +215,18 @@ struct NamedIdSelection {
   DoubleGamma double_gamma;
 };
 
-// One entry per class; a list of one entry serves every class. The engine runs with one class, so builders
-// take the first.
-template <class T>
-using ClassList = std::vector<std::shared_ptr<const T>>;
-
 struct HalftoneContext {
   explicit HalftoneContext(const OZR_CPR_HOST_FUNC& host = {}) : cache(host) {}
 
   EngineResourceCache cache;
   NamedIdSelection selection;
   InkSetDefinition ink_set;
-  ClassList<ColorLutRecord> luts;
-  ClassList<DotModelSet> dot_models;
-  ClassList<DotModelSet> black_dot_models;  // empty when the job has none
-  std::vector<CorrectionFlags> correction_flags;
-  ClassList<InkCorrectionTable> corrections;
-  ClassList<ScreenSet> screens;
+  ColorLutRecord lut;
+  DotModelSet dot_models;
+  std::optional<DotModelSet> black_dot_models;
+  CorrectionFlags correction_flags;
+  std::optional<InkCorrectionTable> correction;
+  ScreenSet screens;
   std::optional<LevelTable> levels;
 };
 

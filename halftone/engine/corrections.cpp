@@ -14,8 +14,8 @@ constexpr uint8_t kTable[] = {0xA9, 0x81, 0x55, 0x27, 0x40, 0xAA, 0x35, 0x4A};
 constexpr uint32_t kLevelTable = 0x633C4C48;  // "HL<c"
 constexpr uint8_t kAnyName = 255;
 
-int32_t Flag(const ByteReader& flags, uint32_t index) {
-  const int32_t flag = flags.I32(uint64_t{index} * 4);
+int32_t Flag(const ByteReader& resource, uint32_t offset) {
+  const int32_t flag = resource.I32(offset);
   if (flag != 0 && flag != 1) throw BadResource("bad flag of an ink correction");
   return flag;
 }
@@ -37,29 +37,20 @@ void RefuseTwins(const std::vector<Entry>& entries, int32_t error) {
 }  // namespace
 
 void LoadCorrections(HalftoneContext& context) {
-  const NamedIdSelection& selection = context.selection;
-  const auto load = [&](int32_t id) {
-    return std::make_shared<const InkCorrectionTable>(context.cache.Get(id, ResourceKind::kInkCorrection));
-  };
-  if (selection.correction_selection == -1) {
-    if (selection.ink_correction != -1) context.corrections = {load(selection.ink_correction)};
-    return;
+  int32_t table = context.selection.ink_correction;
+  if (context.selection.correction_selection != -1) {
+    const ByteReader resource =
+        context.cache.Get(context.selection.correction_selection, ResourceKind::kCorrectionSelection);
+    if (Signature(resource) != kSelection) Refuse(460051);
+    const ByteReader body = Body(resource);
+    const uint32_t count = body.U32(0);
+    CheckClassCount(resource, count);
+    CorrectionFlags& flags = context.correction_flags;
+    flags = {Flag(resource, body.U32(4)), Flag(resource, body.U32(8)), Flag(resource, body.U32(12))};
+    // The ids follow the last class's flag.
+    table = flags.identify ? resource.I16(uint64_t{body.U32(12)} + uint64_t{count} * 4) : -1;
   }
-
-  const ByteReader resource =
-      context.cache.Get(selection.correction_selection, ResourceKind::kCorrectionSelection);
-  if (Signature(resource) != kSelection) Refuse(460051);
-  const ByteReader body = Body(resource);
-  const uint32_t count = body.U32(0);
-  if (Form(resource) != 1 || count < 1 || count > kMaxClasses)
-    throw BadResource("bad selection of corrections");
-  const ByteReader adjust = resource.From(body.U32(4)), calibrate = resource.From(body.U32(8)),
-                   identify = resource.From(body.U32(12));
-  for (uint32_t i = 0; i < count; ++i) {
-    context.correction_flags.push_back({Flag(adjust, i), Flag(calibrate, i), Flag(identify, i)});
-    const int32_t id = identify.I16(uint64_t{count} * 4 + i * 2);  // the ids follow the last flags
-    context.corrections.push_back(context.correction_flags.back().identify ? load(id) : nullptr);
-  }
+  if (table != -1) context.correction.emplace(context.cache.Get(table, ResourceKind::kInkCorrection));
 }
 
 InkCorrectionTable::InkCorrectionTable(const ByteReader& resource)
@@ -69,7 +60,7 @@ InkCorrectionTable::InkCorrectionTable(const ByteReader& resource)
   if (resource.U8(20) != 1) Refuse(460053);
 }
 
-std::optional<int32_t> InkCorrectionTable::Correction(int32_t ink_code, int32_t column, int32_t input) const {
+std::optional<std::array<int32_t, 4>> InkCorrectionTable::Segment(int32_t ink_code, int32_t column) const {
   if (column < 0 || column >= columns_) {
     NoteEngineError(460054);
     return std::nullopt;
@@ -80,15 +71,21 @@ std::optional<int32_t> InkCorrectionTable::Correction(int32_t ink_code, int32_t 
     const int16_t offset = row.I16(2 + 2 * static_cast<uint64_t>(column));
     if (offset == 0) return std::nullopt;
     const ByteReader line = bytes_.From(static_cast<uint64_t>(offset));
-    const int64_t x1 = line.I16(0), y1 = line.I16(2), x2 = line.I16(4), y2 = line.I16(6);
-    if (x1 == x2) {
-      NoteEngineError(460055);
-      return std::nullopt;
-    }
-    const int64_t y = ((input - x1) * y2 + (x2 - input) * y1) * 256 / (x2 - x1);
-    return static_cast<int32_t>(std::clamp<int64_t>(y, 0, 255 * 256) + 0x8000);
+    return {{line.I16(0), line.I16(2), line.I16(4), line.I16(6)}};
   }
   return std::nullopt;
+}
+
+std::optional<int32_t> InkCorrectionTable::Correction(int32_t ink_code, int32_t column, int32_t input) const {
+  const auto segment = Segment(ink_code, column);
+  if (!segment) return std::nullopt;
+  const auto [x1, y1, x2, y2] = *segment;
+  if (x1 == x2) {
+    NoteEngineError(460055);
+    return std::nullopt;
+  }
+  const int64_t y = (int64_t{input - x1} * y2 + int64_t{x2 - input} * y1) * 256 / (x2 - x1);
+  return static_cast<int32_t>(std::clamp<int64_t>(y, 0, 255 * 256) + 0x8000);
 }
 
 std::vector<LevelTable::Name> LevelTable::ReadNames(const ByteReader& list, int32_t error) {

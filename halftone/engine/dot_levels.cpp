@@ -11,6 +11,7 @@ namespace {
 
 enum DotLevelError : int32_t {
   kBadRecords = 810002,
+  kNoPlane = 810003,
   kBadCurves = 810004,
   kBadCorrections = 810005,
 };
@@ -91,14 +92,19 @@ void AppendRow(const DotLevelRecord& record, int64_t position, const int32_t* be
     out->push_back(static_cast<int32_t>((128 + (256 - fraction) * low[k] + fraction * high[k]) >> 8));
 }
 
+// Where the base curve reaches each total of `target`, in 1/256 levels.
+std::array<int64_t, kLevels> Positions(const DotLevelRecord& record, const LevelCurve& target) {
+  std::array<int64_t, kLevels> positions;
+  int64_t last = 0;
+  for (int level = 0; level < kLevels; ++level)
+    positions[level] = last = InvertCurve(record.base, target[level], last >> 8);
+  return positions;
+}
+
 std::vector<int32_t> Resample(const DotLevelRecord& record, const LevelCurve& target, const int32_t* beyond) {
   std::vector<int32_t> amounts;
   amounts.reserve(record.amounts.size());
-  int64_t position = 0;
-  for (const int32_t total : target) {
-    position = InvertCurve(record.base, total, position >> 8);
-    AppendRow(record, position, beyond, &amounts);
-  }
+  for (const int64_t position : Positions(record, target)) AppendRow(record, position, beyond, &amounts);
   return amounts;
 }
 
@@ -170,8 +176,7 @@ void ApplyIdentification(const EngineJob& job, const HalftoneContext& context,
       int32_t sum = 0;
       for (const int32_t place : places) sum += data.U8(static_cast<uint32_t>(place));
       const int32_t mean = sum / static_cast<int32_t>(places.size());
-      factor[size] =
-          context.corrections[0]->Correction(ink.ink_code, size, mean).value_or(kNoCorrection) / 256;
+      factor[size] = context.correction->Correction(ink.ink_code, size, mean).value_or(kNoCorrection) / 256;
     }
     ink.target = Totals(ink, factor);
   }
@@ -179,17 +184,15 @@ void ApplyIdentification(const EngineJob& job, const HalftoneContext& context,
 
 void ApplyLevelCorrections(const EngineJob& job, const HalftoneContext& context, bool apply_duty,
                            std::vector<DotLevelRecord>& inks) {
-  const CorrectionFlags flags =
-      context.correction_flags.empty() ? CorrectionFlags{} : context.correction_flags[0];
+  const CorrectionFlags& flags = context.correction_flags;
   if (!job.calib_table.empty() && flags.calibrate == 1) {
     ApplyCalibration(job.calib_table, inks);
-  } else if (!job.printer_id.empty() && flags.identify == 1 && context.levels &&
-             !context.corrections.empty() && context.corrections[0]) {
+  } else if (!job.printer_id.empty() && flags.identify == 1 && context.levels && context.correction) {
     ApplyIdentification(job, context, inks);
   }
   if (!apply_duty) return;
   for (size_t i = 0; i < inks.size(); ++i) {
-    const int64_t duty = job.params.multi_duty[i];  // quarters of 256
+    const int64_t duty = inks[i].duty = job.params.multi_duty[i];  // quarters of 256
     for (int32_t& total : inks[i].target)
       total = static_cast<int32_t>((duty % 256 * total / 256 + (duty >> 8) * total + 2) >> 2);
   }
@@ -230,14 +233,12 @@ std::vector<int32_t> WidenLevels(const std::vector<int32_t>& amounts, int sizes,
   return wide;
 }
 
-// Two layers share the ink's sizes: the second one prints sizes 1 to 3, the first one what is above them.
-std::vector<int32_t> TakeLayer(const std::vector<int32_t>& amounts, int sizes, bool second_layer) {
+// Three sizes of every row, those behind the last one without ink.
+std::vector<int32_t> TakeLayer(const std::vector<int32_t>& amounts, int sizes, int first_size) {
   std::vector<int32_t> layer;
   for (size_t row = 0; row < amounts.size(); row += sizes)
-    for (int k = 0; k < 3; ++k) {
-      const int size = second_layer ? k : k + 3;
+    for (int size = first_size; size < first_size + 3; ++size)
       layer.push_back(size < sizes ? amounts[row + size] : 0);
-    }
   return layer;
 }
 
@@ -282,6 +283,13 @@ DotLevelSet BuildDotLevelSet(const EngineJob& job, const HalftoneContext& contex
   return set;
 }
 
+std::vector<int32_t> LevelPositions(const DotLevelRecord& record) {
+  std::vector<int32_t> positions;
+  for (const int64_t position : Positions(record, record.target))
+    positions.push_back(static_cast<int32_t>(std::min<int64_t>(position, kLast << 8)));
+  return positions;
+}
+
 std::vector<int32_t> ResampleDotLevels(const DotLevelRecord& record) {
   return Resample(record, record.target, &record.amounts[static_cast<size_t>(kLast) * record.size_count]);
 }
@@ -299,17 +307,31 @@ int32_t MapLevelThroughTables(const DotLevelRecord& record, int32_t level) {
 }
 
 std::vector<int32_t> FinishDotLevels(const EngineJob& job, const DotLevelSet& set, int32_t halftone_code,
-                                     int32_t sample_size, bool round_steps, const GreyLut* grey) {
+                                     int32_t sample_size, bool round_steps, const GreyLut* grey, bool bend) {
   const DotLevelRecord& record = set.inks[static_cast<size_t>(job.ink_set.InkIndex(halftone_code))];
   const int sizes = record.size_count;
-  std::vector<int32_t> amounts = ResampleDotLevels(record);
-  if (grey) amounts = BendByGrey(amounts, sizes, *grey, job.ink_set.PlaneIndex(halftone_code));
+  std::vector<int32_t> amounts = bend ? ResampleDotLevels(record) : record.amounts;
+  if (grey) {
+    const int32_t plane = job.ink_set.PlaneIndex(halftone_code);
+    if (plane < 0) Refuse(kNoPlane);  // some sets hold inks that no plane carries
+    amounts = BendByGrey(amounts, sizes, *grey, static_cast<size_t>(plane));
+  }
   if (sample_size == 2) amounts = WidenLevels(amounts, sizes, round_steps);
   if (set.cumulative)
     for (size_t row = 0; row < amounts.size(); row += sizes)
       for (int k = sizes - 2; k >= 0; --k) amounts[row + k] += amounts[row + k + 1];
-  if (sizes > 3) amounts = TakeLayer(amounts, sizes, job.ink_set.HalftoneLayer(halftone_code) != 0);
+  if (sizes > 3) amounts = TakeLayer(amounts, sizes, FirstDotSize(job, halftone_code, sizes));
   return amounts;
+}
+
+PrinterDots DotsForPrinter(const EngineJob& job, const DotLevelSet& set, int32_t halftone_code,
+                           const GreyLut* grey, bool bend) {
+  const DotLevelRecord& record = set.inks[static_cast<size_t>(job.ink_set.InkIndex(halftone_code))];
+  PrinterDots dots;
+  dots.amounts = FinishDotLevels(job, set, halftone_code, 1, false, grey, bend);
+  const int32_t* weight = &record.weight[FirstDotSize(job, halftone_code, record.size_count)];
+  dots.weights.assign(weight, weight + dots.amounts.size() / kLevels);
+  return dots;
 }
 
 }  // namespace qxhr

@@ -33,6 +33,7 @@ struct DotLevelRecord {
   std::vector<int32_t> amounts;                // a row of size_count amounts per level, 4080 = full coverage
   LevelCurve base{};                           // total ink of the amounts
   LevelCurve target{};                         // the total that the job asks for
+  int32_t duty = kFullDuty;                    // what the target holds of the ink's duty
   DoubleGamma dec, sml;
 
   bool SameShape(const DotLevelRecord& other) const {
@@ -50,8 +51,17 @@ struct DotLevelSet {
 DotLevelSet BuildDotLevelSet(const EngineJob& job, const HalftoneContext& context, const DotModelSet& model,
                              const ColorLutRecord& lut, bool apply_duty);
 
+// For every input level the place in the amounts (1/256 levels) that holds the target's total.
+std::vector<int32_t> LevelPositions(const DotLevelRecord& record);
+
 // The record's amounts, bent so that their totals follow the target curve.
 std::vector<int32_t> ResampleDotLevels(const DotLevelRecord& record);
+
+// The first of the at most three dot sizes that a code of the halftone order prints: two layers share the
+// sizes of an ink that has more. The second one prints sizes 1 to 3, the first one what is above them.
+inline int FirstDotSize(const EngineJob& job, int32_t halftone_code, int32_t size_count) {
+  return size_count > 3 && job.ink_set.HalftoneLayer(halftone_code) == 0 ? 3 : 0;
+}
 
 // The input level whose bent amounts hold the ink that the record holds at `level`.
 int32_t MapLevelThroughTables(const DotLevelRecord& record, int32_t level);
@@ -63,8 +73,19 @@ struct GreyLut {
 };
 
 // The table that the kernels read for one code of the halftone order: 256 rows for 8-bit planes, 65536 for
-// 16-bit ones, of at most three sizes. `grey` is null but for grey jobs.
+// 16-bit ones, of at most three sizes. `grey` is null but for grey jobs. Without `bend` the amounts are the
+// dot model's own, whatever the target asks for.
 std::vector<int32_t> FinishDotLevels(const EngineJob& job, const DotLevelSet& set, int32_t halftone_code,
-                                     int32_t sample_size, bool round_steps, const GreyLut* grey);
+                                     int32_t sample_size, bool round_steps, const GreyLut* grey,
+                                     bool bend = true);
+
+// The same for a printer that halftones by itself: 256 rows, and what a dot weighs.
+struct PrinterDots {
+  std::vector<int32_t> weights;  // by size: 1 to 3
+  std::vector<int32_t> amounts;  // a row of all sizes per level
+  bool operator==(const PrinterDots&) const = default;
+};
+PrinterDots DotsForPrinter(const EngineJob& job, const DotLevelSet& set, int32_t halftone_code,
+                           const GreyLut* grey, bool bend);
 
 }  // namespace qxhr

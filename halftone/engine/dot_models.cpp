@@ -93,22 +93,13 @@ const DotModelInk* DotModelSet::Find(int32_t ink_code) const {
   return ink == inks.end() ? nullptr : &*ink;
 }
 
-ClassList<DotModelSet> OZR_LoadDotModelSets(EngineResourceCache& cache, int32_t list_id) {
+DotModelSet OZR_LoadDotModelSet(EngineResourceCache& cache, int32_t list_id) {
   const ByteReader list = cache.Get(list_id, ResourceKind::kDotModelList);
-  std::vector<int32_t> ids;
-  int32_t cumulative = -1;
-  if (Signature(list) == kSet) {
-    ids = {list_id};
-  } else if (Signature(list) == kList) {
-    cumulative = Body(list).I32(0);
-    if (cumulative != 0 && cumulative != 1) throw BadResource("bad flag of a dot-model list");
-    for (const ByteReader& entry : ListEntries(list, 4)) ids.push_back(entry.I16(0));
-  } else {
-    Refuse(450051);
-  }
-  return LoadClasses<DotModelSet>(ids, [&](int32_t id) {
-    return ParseDotModelSet(cache.Get(id, ResourceKind::kDotModelSet), cumulative);
-  });
+  if (Signature(list) == kSet) return ParseDotModelSet(list, -1);
+  if (Signature(list) != kList) Refuse(450051);
+  const int32_t cumulative = Body(list).I32(0);
+  if (cumulative != 0 && cumulative != 1) throw BadResource("bad flag of a dot-model list");
+  return ParseDotModelSet(cache.Get(FirstEntry(list, 4).I16(0), ResourceKind::kDotModelSet), cumulative);
 }
 
 }  // namespace qxhr

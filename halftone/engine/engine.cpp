@@ -160,9 +160,17 @@ int32_t OZR_CPR_StartJob(OZR_CPR_INSTANCE* instance, OZR_CPR_JOB_SETTING* settin
       if (!Succeeds([&] { OZR_CreateHalftoneProcess(job, *process, *set); })) return 60006;
       break;
     case kModeSlut:
-      return 60007;
+      if (!Succeeds(
+              [&] { instance->slut = PoolMake<Slut>(instance->pool, OZR_CreateSlut(job, context, *set)); }))
+        return 60007;
+      break;
     case kModePlaneTables:
-      return 60008;
+      if (!Succeeds([&] {
+            instance->plane_tables =
+                PoolMake<PlaneTableSet>(instance->pool, BuildPlaneTables(job, context, *set));
+          }))
+        return 60008;
+      break;
     default:
       return 60009;
   }
@@ -193,6 +201,17 @@ int32_t OZR_CPR_ConvertColor(OZR_CPR_INSTANCE* instance, uint8_t* const* output,
   if (!instance) return 90501;
   return instance->process && OZR_DoConvertColor(*instance->process, output, start, size, lines) == 0 ? 0
                                                                                                       : 90502;
+}
+
+std::span<const uint8_t> OZR_CPR_GetSlut(const OZR_CPR_INSTANCE* instance) {
+  return instance && instance->slut ? std::span(instance->slut->block) : std::span<const uint8_t>();
+}
+
+int32_t OZR_CPR_GetSlutGeneralValue(const OZR_CPR_INSTANCE* instance, OZR_CPR_SLUT_GENERAL_VALUE& values) {
+  if (!instance) return 1150000;
+  if (!instance->slut) return 1150001;
+  values = instance->slut->summary;
+  return 0;
 }
 
 int32_t OZR_CPR_GetDoubleGamma(OZR_CPR_INSTANCE* instance, DoubleGammaValues& values) {

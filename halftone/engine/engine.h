@@ -3,8 +3,10 @@
 // one thread at a time; instances run side by side. Every operation answers 0 or a decimal code.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "halftone/engine/pool.h"
@@ -13,7 +15,8 @@
 
 namespace qxhr {
 
-// Only kModeHalftone starts a job; the other two take values and refuse to start.
+// What a started job is good for: dots and ink amounts, the table block of a printer that makes its dots
+// itself (OZR_CPR_GetSlut), or the same tables by ink.
 enum EngineMode : int32_t { kModeHalftone = 1, kModeSlut = 2, kModePlaneTables = 4 };
 
 // Services of the host. A resource stays valid until it is released.
@@ -101,8 +104,8 @@ using InstancePointer = std::unique_ptr<OZR_CPR_INSTANCE, InstanceDeleter>;
 int32_t OZR_CPR_SetValue(OZR_CPR_INSTANCE* instance, int32_t kind, const void* value);
 
 // 60002: the setting or the values do not fit together; 60003: resources are missing, broken or ambiguous;
-// 60004: no conversion for this input; 60005: tables cannot be built from the resources; 60006: they do not
-// fit the halftoning.
+// 60004: no conversion for this input; 60005: tables cannot be built from the resources; 60006, 60007, 60008:
+// they do not fit the halftoning, the table block, the tables by ink.
 int32_t OZR_CPR_StartJob(OZR_CPR_INSTANCE* instance, OZR_CPR_JOB_SETTING* setting);
 
 int32_t OZR_CPR_StartPage(OZR_CPR_INSTANCE* instance);
@@ -114,6 +117,29 @@ int32_t OZR_CPR_Halftone(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int
 // Ink amounts into output[line x planes + plane], from byte `start` on, `size` samples each.
 int32_t OZR_CPR_ConvertColor(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int32_t* start,
                              int32_t* size, const ConvertCall& lines);
+
+// The table block of a started kModeSlut job, in the instance's memory; empty when there is none.
+std::span<const uint8_t> OZR_CPR_GetSlut(const OZR_CPR_INSTANCE* instance);
+
+// What the block holds. Sizes are those of the chunks' bodies, in bytes.
+struct OZR_CPR_SLUT_GENERAL_VALUE {
+  uint32_t SlutTotalSize = 0;  // of the whole block
+  uint8_t Dimension = 0;  // inputs of the colour table, 1 for grey; 0 for device inks, like the next ones
+  uint8_t LutKind = 3;    // 0 the resource's own nodes, 1 the working grid, 2 grey, 3 no colour table
+  uint16_t LutGrid = 0;   // nodes per axis
+  uint16_t LutGridOffset = 0;  // bytes of a node
+  int32_t LutElementSize = 0;  // bytes of a value
+  int32_t LutSize = 0;
+  int32_t LutSizePerColor = 0;  // of a table with one ink
+  int32_t GridInformationSize = 0;
+  int32_t GridTableSize = 0;
+  int32_t PreTableSize = 0;
+  std::array<int32_t, 32> SmlSizePerColor{};  // the dots of each ink, in output order
+  std::vector<int32_t> DitherSize;            // of each screen
+  int32_t DitherOffsetSizePerColor = 0;
+  int32_t DitherIndexSizePerColor = 0;
+};
+int32_t OZR_CPR_GetSlutGeneralValue(const OZR_CPR_INSTANCE* instance, OZR_CPR_SLUT_GENERAL_VALUE& values);
 
 // Double gamma of the colour table and, in output order, of the dot models. A second layer has its ink's.
 struct DoubleGammaValues {

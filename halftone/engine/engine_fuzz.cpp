@@ -1,10 +1,11 @@
-// Damaged resources at job start: they end in a code or a job that prints. The input chooses the job, then
-// one resource, how much of it is left, and bytes to change in it.
+// Damaged resources at job start: they end in a code, in a job that prints or in whole tables. The input
+// chooses the job, then one resource, how much of it is left, and bytes to change in it.
 #include <algorithm>
 #include <array>
 
 #include "halftone/engine/grid.h"
 #include "halftone/engine/resource_maker.h"
+#include "halftone/engine/slut_reader.h"
 
 using namespace qxhr;
 
@@ -18,7 +19,8 @@ static const ResourceMap& WholeSet(bool as_lists) {
   return as_lists ? lists : plain;
 }
 
-static InstancePointer Start(const ResourceMap& resources, int32_t ht_type, int32_t bits) {
+static InstancePointer Start(const ResourceMap& resources, int32_t ht_type, int32_t bits,
+                             EngineMode mode = kModeHalftone, const OZR_CPR_JOB_SETTING& wanted = {}) {
   const OZR_CPR_IMAGE image{.input_type = kInputRgb, .pixel_offset = 3, .h_size_max = 40};
   const OZR_CPR_HALFTONE halftone{.output_type = 1,
                                   .intent_type = 1,
@@ -28,9 +30,9 @@ static InstancePointer Start(const ResourceMap& resources, int32_t ht_type, int3
                                   .bit_per_color = bits};
   const OZR_CPR_HOST_FUNC host = HostWith(resources);
   OZR_CPR_INSTANCE* instance = nullptr;
-  OZR_CPR_CreateInstanceEx(&instance, &image, &halftone, nullptr, &host, kModeHalftone);
+  OZR_CPR_CreateInstanceEx(&instance, &image, &halftone, nullptr, &host, mode);
   InstancePointer owner(instance);
-  OZR_CPR_JOB_SETTING setting;
+  OZR_CPR_JOB_SETTING setting = wanted;
   return OZR_CPR_StartJob(instance, &setting) == 0 ? std::move(owner) : nullptr;
 }
 
@@ -58,7 +60,16 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (cut != 0) damaged.resize(cut % damaged.size());
 
   const int32_t ht_type = std::array{3, 5, 6}[data[0] / 4 % 3];
-  if (const InstancePointer instance = Start(resources, ht_type, data[0] & 2 ? 2 : 1))
-    PrintTwoLines(instance.get());
+  const int32_t bits = data[0] & 2 ? 2 : 1;
+  const EngineMode mode = std::array{kModeHalftone, kModeSlut, kModePlaneTables}[data[0] / 12 % 3];
+  OZR_CPR_JOB_SETTING setting;
+  if (mode != kModeHalftone) {
+    setting.InkElement = 1 + data[0] / 36 % 2;
+    setting.SlutTableType = data[0] / 72 % 2;
+    setting.SmlDirectCalib = data[0] / 144 % 2;
+  }
+  const InstancePointer instance = Start(resources, ht_type, bits, mode, setting);
+  if (instance && mode == kModeHalftone) PrintTwoLines(instance.get());
+  if (instance && mode == kModeSlut && ReadChunks(OZR_CPR_GetSlut(instance.get())).back().tag != 0) abort();
   return 0;
 }

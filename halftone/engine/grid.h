@@ -49,6 +49,10 @@ struct Width<uint8_t> {
   static void Pack(uint32_t* words, const int32_t* values, size_t count) {
     PackQuads8(words, values, static_cast<int32_t>(count));
   }
+  static uint16_t Unpack(const uint32_t* words, size_t i) {
+    constexpr int shift[4] = {0, 16, 8, 24};
+    return words[i / 4] >> shift[i % 4] & 0xFF;
+  }
 
   const InkCurves* curves;
   uint32_t Amount(int32_t value) const { return static_cast<uint32_t>(curves->gradation[value]); }
@@ -71,6 +75,7 @@ struct Width<uint16_t> {
     std::fill_n(words, WordsPerNode(count), 0);
     for (size_t i = 0; i < count; ++i) words[i / 2] |= static_cast<uint32_t>(values[i]) << (i % 2 * 16);
   }
+  static uint16_t Unpack(const uint32_t* words, size_t i) { return words[i / 2] >> (i % 2 * 16) & 0xFFFF; }
 
   const InkCurves* curves;  // not read: 16-bit tables hold amounts
   uint32_t Amount(int32_t value) const { return static_cast<uint32_t>(value); }

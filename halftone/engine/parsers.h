@@ -13,16 +13,16 @@ NamedIdSelection SelectNamedIds(const ByteReader& text, const OZR_CPR_HALFTONE& 
 
 // colour_tables.cpp
 ColorLutRecord ParseColorTable(const ByteReader& container);
-ClassList<ColorLutRecord> OZR_LoadColorLutRecords(EngineResourceCache& cache, int32_t list_id);
+ColorLutRecord OZR_LoadColorLutRecord(EngineResourceCache& cache, int32_t list_id);
 
 // dot_models.cpp
-ClassList<DotModelSet> OZR_LoadDotModelSets(EngineResourceCache& cache, int32_t list_id);
+DotModelSet OZR_LoadDotModelSet(EngineResourceCache& cache, int32_t list_id);
 
 // screens.cpp
-ClassList<ScreenSet> OZR_LoadScreenSets(EngineResourceCache& cache, int32_t dither_list_id,
-                                        int32_t phase_list_id, const InkSetDefinition& ink_set);
+ScreenSet OZR_LoadScreenSet(EngineResourceCache& cache, int32_t dither_list_id, int32_t phase_list_id,
+                            const InkSetDefinition& ink_set);
 
-// corrections.cpp: the correction tables and flags of every class, into the context.
+// corrections.cpp: table and flags, into the context.
 void LoadCorrections(HalftoneContext& context);
 
 }  // namespace qxhr

@@ -156,9 +156,11 @@ OzrProcess* OZR_CreateProcess(const EngineJob& job, OzrPool* pool) { return Pool
 
 OzrResourceSet* OZR_CreateResourceSet(const EngineJob& job, const HalftoneContext& context,
                                       OzrProcess& process, OzrPool* pool) {
-  return PoolMake<OzrResourceSet>(pool,
-                                  BuildResourceSet(job, context, OZR_GetConverterLutKind(&process.converter),
-                                                   OZR_GetConverterGridSize(&process.converter)));
+  auto* set = PoolMake<OzrResourceSet>(
+      pool, BuildResourceSet(job, context, OZR_GetConverterLutKind(&process.converter),
+                             OZR_GetConverterGridSize(&process.converter)));
+  process.tables = set;
+  return set;
 }
 
 void OZR_CreateHalftoneProcess(const EngineJob& job, OzrProcess& process, OzrResourceSet& set) {
@@ -180,7 +182,6 @@ void OZR_CreateHalftoneProcess(const EngineJob& job, OzrProcess& process, OzrRes
                               process.direct_inks.empty() ? nullptr : process.direct_inks.data()))
     Refuse(kHalftoneProcessFailed);
   process.halftone.Bind(job, set, process.planes.row_length);
-  process.tables = &set;
 }
 
 void OZR_DoStartPage(OzrProcess& process) { process.halftone.StartPage(); }
@@ -242,8 +243,8 @@ int32_t OZR_DoGetDoubleGamma(const OzrProcess& process, DoubleGammaValues& value
 
 int32_t OZR_DoConvertSample(const OzrProcess& process, const uint8_t* sample, uint8_t* inks) {
   const InkSetDefinition& ink_set = process.job.ink_set;
-  if (!process.tables || !process.tables->colors || process.job.image.element_size != 1 ||
-      process.planes.ink_element != 1)
+  if (!process.tables->colors || process.tables->colors->nodes.empty() ||
+      process.job.image.element_size != 1 || process.planes.ink_element != 1)
     return kSampleFailed;
   const SharedSepLut& table = *process.tables->colors;
   const size_t channels = process.converter.kind == ConverterKind::kCmyk ? 4 : 3;

@@ -25,14 +25,14 @@ ByteReader EngineResourceCache::Get(int32_t id, ResourceKind kind) {
   return *resource;
 }
 
-std::vector<ByteReader> ListEntries(const ByteReader& resource, uint32_t count_at) {
+void CheckClassCount(const ByteReader& resource, uint32_t count) {
+  if (Form(resource) != 1 || count < 1 || count > 64) throw BadResource("bad list of resources");
+}
+
+ByteReader FirstEntry(const ByteReader& resource, uint32_t count_at) {
   const ByteReader body = Body(resource);
-  const uint32_t count = body.U32(count_at);
-  if (Form(resource) != 1 || count < 1 || count > kMaxClasses) throw BadResource("bad list of resources");
-  std::vector<ByteReader> entries;
-  for (const ByteReader& offset : body.Records(uint64_t{count_at} + 4, count, 4))
-    entries.push_back(resource.From(offset.U32(0)));
-  return entries;
+  CheckClassCount(resource, body.U32(count_at));
+  return resource.From(body.U32(uint64_t{count_at} + 4));
 }
 
 }  // namespace qxhr

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <optional>
 #include <vector>
 
@@ -55,23 +54,12 @@ inline uint32_t Signature(const ByteReader& resource) { return resource.U32(4); 
 inline int32_t Form(const ByteReader& resource) { return resource.I32(8); }
 inline ByteReader Body(const ByteReader& resource) { return resource.From(resource.U32(12)); }
 
-constexpr uint32_t kMaxClasses = 64;
+// Lists name a resource for each of up to 64 colour classes. The engine has one class: all others are left
+// unread. Throws BadResource for another count.
+void CheckClassCount(const ByteReader& resource, uint32_t count);
 
-// The entries of a list (1 to kMaxClasses), each from its first byte on: an int16 id, then what the list's
-// kind adds. The count stands `count_at` bytes into the body.
-std::vector<ByteReader> ListEntries(const ByteReader& resource, uint32_t count_at = 0);
-
-// One record per class; classes with equal keys share theirs. load(key) answers the record.
-template <class Record, class Key, class Load>
-std::vector<std::shared_ptr<const Record>> LoadClasses(const std::vector<Key>& keys, Load&& load) {
-  std::map<Key, std::shared_ptr<const Record>> loaded;
-  std::vector<std::shared_ptr<const Record>> records;
-  for (const Key& key : keys) {
-    std::shared_ptr<const Record>& record = loaded[key];
-    if (!record) record = std::make_shared<const Record>(load(key));
-    records.push_back(record);
-  }
-  return records;
-}
+// The first entry of a list, from its first byte on: an int16 id, then what the list's kind adds. The count
+// stands `count_at` bytes into the body.
+ByteReader FirstEntry(const ByteReader& resource, uint32_t count_at = 0);
 
 }  // namespace qxhr

@@ -226,8 +226,7 @@ TEST(Screens, CellsHoldTheirThresholdsElsewhere) {
   ResourceMap resources = {{1, CellScreen(4, 0)}, {2, MakePhases({{1, 2, 3, 1, 1, 0}, {1, 0, 0, 1, 0, 0}})}};
   const auto load = [&] {
     EngineResourceCache cache(HostWith(resources));
-    const ClassList<ScreenSet> sets = OZR_LoadScreenSets(cache, 1, 2, inks);
-    const ScreenSet& set = *sets.at(0);
+    const ScreenSet set = OZR_LoadScreenSet(cache, 1, 2, inks);
     EXPECT_EQ(set.screens[0], set.screens[3]);
     EXPECT_EQ(set.phases.X(0, 64), 35);
     EXPECT_THROW(set.phases.X(1, 64), BadResource);  // divides by 0
@@ -252,7 +251,7 @@ TEST(Screens, AMapGivesEveryInkItsOwn) {
       {1, map(4)}, {2, MakePhases({})}, {3, CellScreen(0, 0)}, {4, MakeScreen(DispersedScreen())}};
   const auto load = [&](int32_t ink_set) {
     EngineResourceCache cache(HostWith(resources));
-    return OZR_LoadScreenSets(cache, 1, 2, *OZR_LookupInkSet(ink_set, 1, 0)).at(0)->screens;
+    return OZR_LoadScreenSet(cache, 1, 2, *OZR_LookupInkSet(ink_set, 1, 0)).screens;
   };
   const auto screens = load(1);
   EXPECT_EQ(screens[0]->width, 8);
@@ -283,24 +282,25 @@ TEST(Corrections, FollowTheSegmentOfInkAndSize) {
   EXPECT_FALSE(InkCorrectionTable(Reader(broken)).Correction(3, 0, 0));
 }
 
-TEST(Corrections, ASelectionSwitchesThemByClass) {
+TEST(Corrections, ASelectionSwitchesThemForTheFirstClass) {
   ResourceWriter selection;
   selection.Zeros(4).U32(0xA3E27DC3).U32(1).U32(16);
   selection.U32(3).U32(32).U32(44).U32(56);
   for (uint32_t flag : {1, 1, 0, 0, 1, 1, 1, 0, 1}) selection.U32(flag);
-  ResourceMap resources = {{7, Correction(0, 255)}, {8, selection.U16(7).U16(9).U16(7).Take()}};
-  HalftoneContext context(HostWith(resources));
-  context.selection.correction_selection = 8;
-  LoadCorrections(context);
-  ASSERT_EQ(context.corrections.size(), 3u);
-  EXPECT_TRUE(context.corrections[0] && !context.corrections[1] && context.corrections[2]);
-  EXPECT_EQ(context.correction_flags[2].adjust, 0);
-  EXPECT_EQ(context.correction_flags[2].calibrate, 1);
-
-  resources[8][32] = 2;
-  HalftoneContext refused(HostWith(resources));
-  refused.selection.correction_selection = 8;
-  EXPECT_THROW(LoadCorrections(refused), BadResource);
+  ResourceMap resources = {{7, Correction(0, 255)}, {8, selection.U16(7).U16(9).U16(9).Take()}};
+  const auto load = [&] {
+    HalftoneContext context(HostWith(resources));
+    context.selection.correction_selection = 8;
+    LoadCorrections(context);
+    EXPECT_EQ(context.correction_flags.adjust, 1);
+    EXPECT_EQ(context.correction_flags.calibrate, 0);
+    return context.correction.has_value();
+  };
+  EXPECT_TRUE(load());
+  resources[8][56] = 0;
+  EXPECT_FALSE(load());
+  resources[8][56] = 2;
+  EXPECT_THROW(load(), BadResource);
 }
 
 TEST(LevelTable, FindsBlocksByNameAndValuesByInkAndLevel) {

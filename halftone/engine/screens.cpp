@@ -74,28 +74,17 @@ ThresholdScreen ParseScreen(const ByteReader& screen) {
   return ParseCells(screen);
 }
 
-std::vector<int32_t> DitherMembers(EngineResourceCache& cache, int32_t list_id) {
+// The member of a list of screens, or the resource itself.
+int32_t DitherMember(EngineResourceCache& cache, int32_t list_id) {
   const ByteReader list = cache.Get(list_id, ResourceKind::kDitherList);
-  if (Signature(list) != kDitherList) return {list_id};
-  std::vector<int32_t> members;
-  uint32_t kind = 0;
-  for (const ByteReader& entry : ListEntries(list)) {
-    members.push_back(entry.I16(0));
-    const uint32_t signature = Signature(cache.Get(members.back(), ResourceKind::kDitherMember));
-    if (members.size() == 1) kind = signature;
-    if (signature != kind || (kind != kMatrix && kind != kCells && kind != kInkMap))
-      throw BadResource("mixed list of screens");
-  }
-  return members;
+  return Signature(list) == kDitherList ? FirstEntry(list).I16(0) : list_id;
 }
 
-std::vector<int32_t> PhaseMembers(EngineResourceCache& cache, int32_t list_id) {
+int32_t PhaseMember(EngineResourceCache& cache, int32_t list_id) {
   const ByteReader list = cache.Get(list_id, ResourceKind::kPhaseList);
-  if (Signature(list) == kPhases) return {list_id};
+  if (Signature(list) == kPhases) return list_id;
   Require(Signature(list) == kPhaseList, 490051);
-  std::vector<int32_t> members;
-  for (const ByteReader& entry : ListEntries(list)) members.push_back(entry.I16(0));
-  return members;
+  return FirstEntry(list).I16(0);
 }
 
 // The screen of every slot: that of a map's entry, or the member itself.
@@ -129,23 +118,21 @@ uint16_t PackedEntry(const ByteReader& data, uint64_t index) {
 
 }  // namespace
 
-ClassList<ScreenSet> OZR_LoadScreenSets(EngineResourceCache& cache, int32_t dither_list_id,
-                                        int32_t phase_list_id, const InkSetDefinition& ink_set) {
-  const std::vector<int32_t> members = DitherMembers(cache, dither_list_id);
-  const std::vector<int32_t> phases = PhaseMembers(cache, phase_list_id);
-  if (members.size() != phases.size()) throw BadResource("not as many phases as screens");
-  std::vector<std::pair<int32_t, int32_t>> classes;
-  for (size_t i = 0; i < members.size(); ++i) classes.emplace_back(members[i], phases[i]);
-
-  return LoadClasses<ScreenSet>(classes, [&](const std::pair<int32_t, int32_t>& ids) {
-    ScreenSet set;
-    const auto screens = LoadClasses<ThresholdScreen>(
-        ScreensBySlot(cache, ids.first, ink_set.ink_list.size()),
-        [&](int32_t id) { return ParseScreen(cache.Get(id, ResourceKind::kScreen)); });
-    std::copy(screens.begin(), screens.end(), set.screens.begin());
-    set.phases = ParsePhases(cache.Get(ids.second, ResourceKind::kPhaseTable), ink_set.set_kind);
-    return set;
-  });
+ScreenSet OZR_LoadScreenSet(EngineResourceCache& cache, int32_t dither_list_id, int32_t phase_list_id,
+                            const InkSetDefinition& ink_set) {
+  ScreenSet set;
+  std::map<int32_t, std::shared_ptr<const ThresholdScreen>> screens;  // by id
+  size_t slot = 0;
+  for (const int32_t id :
+       ScreensBySlot(cache, DitherMember(cache, dither_list_id), ink_set.ink_list.size())) {
+    auto& screen = screens[id];
+    if (!screen)
+      screen = std::make_shared<const ThresholdScreen>(ParseScreen(cache.Get(id, ResourceKind::kScreen)));
+    set.screens[slot++] = screen;
+  }
+  set.phases =
+      ParsePhases(cache.Get(PhaseMember(cache, phase_list_id), ResourceKind::kPhaseTable), ink_set.set_kind);
+  return set;
 }
 
 std::vector<uint16_t> ThresholdScreen::Thresholds() const {
