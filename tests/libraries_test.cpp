@@ -28,6 +28,7 @@ TEST(Libraries, LoadExportAndUnload) {
     ASSERT_TRUE(library.Open(path));
     for (const char* name : c.exports) EXPECT_NE(library.Find(name), nullptr) << name;
     EXPECT_EQ(library.Find("_ZN4qxhr10NativePathESt17basic_string_viewIcSt11char_traitsIcEE"), nullptr);
+    EXPECT_EQ(library.Find("CMM_OpenProfile"), nullptr);
     library.Close();
     SharedLibrary again;
     EXPECT_TRUE(again.Open(path));
