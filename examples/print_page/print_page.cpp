@@ -28,13 +28,20 @@ enum Param : int32_t {
 constexpr int32_t kA4 = 1;       // paper
 constexpr int32_t kFromRgb = 1;  // colour reproduction
 constexpr int32_t kPrinterDpi = 600;
+constexpr struct {
+  int32_t code;
+  const char* name;
+} kInks[] = {{200, "black"}, {201, "cyan"}, {202, "magenta"}, {203, "yellow"}};
 
 class Host {
  public:
   explicit Host(const char* settings) {
     const uint32_t result =
         QXHR_CreateInstance(&instance_, settings, reinterpret_cast<void*>(TakeCommands), this);
-    if (result) throw std::runtime_error("no instance, result " + std::to_string(result >> 24));
+    if (result)  // there is no handle to ask
+      throw std::runtime_error("no instance with " + std::string(settings) + ", result " +
+                               std::to_string(result >> 24) +
+                               ": see the newest *ErrStrInfo.log in its log folder");
   }
   ~Host() { QXHR_DeleteInstance(instance_); }  // allowed at any time, also in the middle of a page
   Host(const Host&) = delete;
@@ -59,11 +66,12 @@ class Host {
   void SelectPrintMode(int32_t mode) { Check(QXHR_SetValue(instance_, kPrintMode, &mode, 1)); }
   int32_t print_mode() { return Values(kPrintMode).at(0); }
 
-  // Hundredths of a microlitre, by ink code.
+  // Hundredths of a microlitre, in the order of the ink codes.
   void ShowInkEstimate() {
-    const std::vector<int32_t> amounts = Values(kInkAmounts), inks = Values(kInkOrder);
-    for (size_t i = 0; i < std::min(amounts.size(), inks.size()); ++i)
-      std::printf("  ink %d: %.2f microlitres\n", inks[i], amounts[i] / 100.0);
+    const std::vector<int32_t> amounts = Values(kInkAmounts), codes = Values(kInkOrder);
+    for (size_t i = 0; i < std::min(amounts.size(), codes.size()); ++i)
+      for (const auto& ink : kInks)
+        if (ink.code == codes[i]) std::printf("  %s: %.2f microlitres\n", ink.name, amounts[i] / 100.0);
   }
 
   const std::vector<uint8_t>& commands() const { return commands_; }
@@ -113,7 +121,8 @@ class Host {
     if (result == QXHR_OK) return;
     char* text = nullptr;
     QXHR_GetErrDetails(instance_, nullptr, nullptr, &text);
-    throw std::runtime_error("result " + std::to_string(result >> 24) + ": " + text);
+    const std::string reason = *text ? text : "no text. Has the settings file a log folder (OR)?";
+    throw std::runtime_error("result " + std::to_string(result >> 24) + ": " + reason);
   }
 
   QxhrInstance* instance_ = nullptr;
@@ -127,9 +136,9 @@ void Run(int argc, char** argv) {
 
   Host host(argv[1]);
   if (argc > 5) host.SelectPrintMode(std::atoi(argv[5]));
+  WritePng(folder + "/picture.png", picture);  // before the page: is there such a folder?
   host.Print(picture, dpi);
 
-  WritePng(folder + "/picture.png", picture);
   std::ofstream file(folder + "/commands.prn", std::ios::binary);
   file.write(reinterpret_cast<const char*>(host.commands().data()),
              static_cast<std::streamsize>(host.commands().size()));

@@ -90,8 +90,9 @@ Colour Hue(double turn) {
   return colour;
 }
 
-// Three balls on a beach in the evening: soft shadows, bright spots, skin-like and dark tones.
-Colour Photograph(double u, double v) {
+// Three balls on a beach in the evening: soft shadows, bright spots, skin-like and dark tones. `shape` is the
+// height by the width.
+Colour Photograph(double u, double v, double shape) {
   constexpr double kHorizon = 0.42;
   const double grain = 0.02 * std::sin(900 * u + 300 * std::sin(40 * v)) * std::sin(700 * v + 5 * u);
   Colour colour;
@@ -103,19 +104,20 @@ Colour Photograph(double u, double v) {
     for (double& part : colour) part += grain * near * 2;
   }
   struct Ball {
-    double x, y, radius;
+    double x, y, radius;  // the radius in widths
     Colour colour;
   };
   for (const Ball& ball :
        {Ball{0.30, 0.52, 0.16, {0.80, 0.15, 0.12}}, Ball{0.72, 0.48, 0.11, {0.10, 0.45, 0.30}},
         Ball{0.56, 0.70, 0.14, {0.88, 0.66, 0.53}}}) {
-    const double shadow_x = (u - ball.x - ball.radius * 0.5) / (ball.radius * 1.4);
-    const double shadow_y = (v - ball.y - ball.radius) / (ball.radius * 0.3);
+    const double right = u - ball.x, down = (v - ball.y) * shape;
+    const double shadow_x = (right - ball.radius * 0.5) / (ball.radius * 1.4);
+    const double shadow_y = (down - ball.radius) / (ball.radius * 0.3);
     const double shadow = std::exp(-2 * (shadow_x * shadow_x + shadow_y * shadow_y));
     if (v > kHorizon)
       for (double& part : colour) part *= 1 - 0.6 * shadow;
 
-    const double x = (u - ball.x) / ball.radius, y = (v - ball.y) / ball.radius;
+    const double x = right / ball.radius, y = down / ball.radius;
     if (x * x + y * y > 1) continue;
     const double z = std::sqrt(1 - x * x - y * y);
     const double light = std::max(0.0, -0.5 * x - 0.6 * y + 0.62 * z);
@@ -135,9 +137,9 @@ Picture TestPicture() {
   Write(picture, kMargin, 200, 6, "SHARP BLACK TEXT OF MANY SIZES");
   Write(picture, kMargin, 260, 4, "THE QUICK BROWN FOX JUMPS OVER THE LAZY DOG");
   Write(picture, kMargin, 304, 2, "AND THE SMALL PRINT THAT NOBODY READS BUT EVERYBODY SIGNS");
-  Write(picture, 1180, 304, 3, "RED", {1, 0, 0});
-  Write(picture, 1260, 304, 3, "GREEN", {0, 0.6, 0});
-  Write(picture, 1380, 304, 3, "BLUE", {0, 0, 1});
+  Write(picture, 800, 304, 3, "RED", {1, 0, 0});
+  Write(picture, 880, 304, 3, "GREEN", {0, 0.6, 0});
+  Write(picture, 1000, 304, 3, "BLUE", {0, 0, 1});
   DrawRays(picture, 1320, 50, 300);
 
   Fill(picture, kMargin, 360, kInner, 100, [](double u, double) { return Colour{u, u, u}; });
@@ -148,6 +150,8 @@ Picture TestPicture() {
     Fill(picture, kMargin + i * kInner / 11, 650, kInner / 11 - 10, 90, [=](double, double) {
       return Colour{i / 10.0, i / 10.0, i / 10.0};
     });
-  Fill(picture, kMargin, 770, kInner, kHeight - 770 - kMargin, Photograph);
+  constexpr int kTop = 770, kRest = kHeight - kTop - kMargin;
+  Fill(picture, kMargin, kTop, kInner, kRest,
+       [](double u, double v) { return Photograph(u, v, double{kRest} / kInner); });
   return picture;
 }

@@ -1,4 +1,6 @@
 // The print-mode file: what the printer can do, and what changes with the print mode.
+#include <algorithm>
+
 #include "common/instance_files.h"
 #include "examples/sample_printer/sample_printer.h"
 #include "qxhr/params.h"
@@ -24,31 +26,74 @@ ParamIDInfo WithRange(ParamIDInfo param, int32_t low, int32_t high) {
   return param;
 }
 
-std::vector<TdffValue> InkLists(const SampleMode& mode) {
-  const std::vector<int32_t> sorted = {kSampleBlack, kSampleCyan, kSampleMagenta, kSampleYellow};
-  if (mode != kMixedInkLists)
-    return {TdffIntsOf(kParamPrintInksetAll, sorted), TdffIntsOf(kParamSourceInksetAll, sorted),
-            TdffIntsOf(kParamJobInkOrder, sorted), TdffIntsOf(kParamInkModuleInkOrder, sorted),
-            TdffIntsOf(kParamInkModuleAmountIndex, {0, 1, 2, 3})};
+// ---- What changes with the print mode
+
+struct Value {
+  int32_t id;  // parameter
+  std::vector<int32_t> values;
+};
+
+// One row a parameter, with its value in every mode that says nothing else. The file gives each mode all of
+// them: one that a mode lacked would keep the last mode's value.
+std::vector<Value> DefaultsOf(const SampleMode& mode) {
+  const std::vector<int32_t> inks = {kSampleBlack, kSampleCyan, kSampleMagenta, kSampleYellow};
   return {
-      TdffIntsOf(kParamPrintInksetAll, {kSampleYellow, kSampleBlack, kSampleMagenta, kSampleCyan}),
-      TdffIntsOf(kParamSourceInksetAll, {kSampleMagenta, kSampleYellow, kSampleBlack, kSampleCyan}),
-      TdffIntsOf(kParamJobInkOrder, {kSampleCyan, kSampleBlack, kSampleYellow, kSampleMagenta}),
-      TdffIntsOf(kParamInkModuleInkOrder, {kSampleMagenta, kSampleCyan, kSampleBlack, kSampleYellow}),
-      TdffIntsOf(kParamInkModuleAmountIndex, {3, 0, 1, 2})};  // where each of them stands in the list before
+      {kParamPrintInksetAll, inks},
+      {kParamSourceInksetAll, inks},
+      {kParamJobInkOrder, inks},
+      {kParamInkModuleInkOrder, inks},
+      {kParamInkModuleAmountIndex, {0, 1, 2, 3}},  // where each of these stands in the job's order
+      {kParamHalftoneType, {mode.halftone}},
+      {kParamHalftoneBitsPerColor, {mode.bits}},
+      {kParamNozzleMapEngine, {mode.interleaved}},
+      {kParamNozzleMapResourceId, {mode.bits}},
+      {kParamDsm, {mode.bits == 1 ? kSampleOneSize : kSampleThreeSizes}},
+  };
 }
 
-PrintModeFile::Mode ModeOf(const SampleMode& mode) {
-  PrintModeFile::Mode entry{.number = mode.number(), .common_group = kCommonGroup, .values = InkLists(mode)};
-  const std::pair<int32_t, int32_t> values[] = {
-      {kParamHalftoneType, mode.halftone},
-      {kParamHalftoneBitsPerColor, mode.bits},
-      {kParamNozzleMapEngine, mode.interleaved},
-      {kParamNozzleMapResourceId, mode.bits},
-      {kParamDsm, mode.bits == 1 ? kSampleOneSize : kSampleThreeSizes}};
-  for (const auto& [id, value] : values) entry.values.push_back(TdffIntsOf(id, {value}));
-  return entry;
+// One row a mode: its number, whose digits SampleMode tells, and what differs from the defaults.
+struct ModeRow {
+  int32_t number;
+  std::vector<Value> special{};
+};
+std::vector<ModeRow> ModeRows() {
+  return {
+      {310},
+      {311},
+      {320},
+      {321},
+      {510},
+      {511},
+      {520},
+      {521},
+      {610},
+      {611},
+      {620},
+      {kMixedInkLists.number(),
+       {{kParamPrintInksetAll, {kSampleYellow, kSampleBlack, kSampleMagenta, kSampleCyan}},
+        {kParamSourceInksetAll, {kSampleMagenta, kSampleYellow, kSampleBlack, kSampleCyan}},
+        {kParamJobInkOrder, {kSampleCyan, kSampleBlack, kSampleYellow, kSampleMagenta}},
+        {kParamInkModuleInkOrder, {kSampleMagenta, kSampleCyan, kSampleBlack, kSampleYellow}},
+        {kParamInkModuleAmountIndex, {3, 0, 1, 2}}}},
+  };
 }
+constexpr int32_t kBestMode = 621;  // what a host prints with that selects none
+
+PrintModeFile::Mode ModeOf(const ModeRow& row) {
+  std::vector<Value> values = DefaultsOf(SampleModeOf(row.number));
+  for (const Value& special : row.special) {
+    const auto common = std::ranges::find(values, special.id, &Value::id);
+    if (common == values.end())
+      values.push_back(special);
+    else
+      *common = special;
+  }
+  PrintModeFile::Mode mode{.number = row.number, .common_group = kCommonGroup};
+  for (const Value& value : values) mode.values.push_back(TdffIntsOf(value.id, value.values));
+  return mode;
+}
+
+// ---- What the printer can do in all modes
 
 void DefineColours(PrintModeFile& file) {
   file.Define(IntsParam(kParamInksetRgb, {0, 1, 2}));
@@ -94,6 +139,7 @@ void DefinePaper(PrintModeFile& file) {
 void DefineJob(PrintModeFile& file) {
   file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK,
                                                    -QXHR_DATA_CMYK, QXHR_DATA_INKS, -QXHR_DATA_INKS}));
+  file.Define(TextParam(kParamMakerName, QXHR_VENDOR_NAME));  // else hosts get no ink amounts
   file.Define(Public(TextParam(kParamJobName)));
   file.Define(IntParam(kParamJobNameLength, 0));
   file.Define(IntParam(kParamDotCountMode, 0));
@@ -115,9 +161,7 @@ void DefineJob(PrintModeFile& file) {
 
 std::vector<SampleMode> SampleModes() {
   std::vector<SampleMode> modes;
-  for (const int32_t halftone : {SampleMode::kScreening, SampleMode::kDiffusion, SampleMode::kFineDiffusion})
-    for (const int32_t bits : {1, 2})
-      for (const int32_t interleaved : {0, 1}) modes.push_back({halftone, bits, interleaved});
+  for (const ModeRow& row : ModeRows()) modes.push_back(SampleModeOf(row.number));
   return modes;
 }
 
@@ -129,8 +173,8 @@ std::vector<uint8_t> SamplePrintModes() {
   DefineJob(file);
 
   file.modes.clear();
-  for (const SampleMode& mode : SampleModes()) file.modes.push_back(ModeOf(mode));
-  file.Define(IntParam(kParamPrintModeIndex, file.modes.back().number));  // the best one
+  for (const ModeRow& row : ModeRows()) file.modes.push_back(ModeOf(row));
+  file.Define(IntParam(kParamPrintModeIndex, kBestMode));
   file.common_groups = {TdffChunkOf(
       kCommonGroup, {TdffIntsOf(kParamModeColorReproductions, {kSampleFromRgb, kSampleFromCmyk}),
                      TdffIntsOf(kParamModeSpoolTypes, {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_STAGED,

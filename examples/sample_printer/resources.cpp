@@ -1,6 +1,7 @@
 // The resources of the modules and of the printer's own commands.
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <stdexcept>
 
 #include "common/instance_files.h"
@@ -164,7 +165,8 @@ std::string WriteSamplePrinter(const std::string& folder, const std::string& lib
   write("nozzles.tdf", SampleNozzleMapResource());
   write("commands.bin", SampleCommandResource());
   write("ink.bin", SampleInkResource());
-  return write("printer.ini", SampleSettings(library_folder));
+  std::filesystem::create_directory(folder + "/log");
+  return write("printer.ini", SampleSettings(library_folder, {{"OR", "./log"}}));
 }
 
 }  // namespace qxhr

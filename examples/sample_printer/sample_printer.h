@@ -48,8 +48,8 @@ constexpr SampleMode kMixedInkLists{SampleMode::kFineDiffusion, 2, 1};
 // Where the nozzles are, for putting a page together from the commands.
 PrintHead SamplePrintHead(const SampleMode& mode);
 
-// Writes everything into `folder`, which must exist, and answers the settings file's path. Throws when a file
-// cannot be written.
+// Writes everything into `folder`, which must exist, and answers the settings file's path. Instances made
+// with that file log into the folder "log" beside it. Throws when a file cannot be written.
 std::string WriteSamplePrinter(const std::string& folder, const std::string& library_folder);
 
 // What the settings file says; `more` comes first and so replaces the printer's own lines. Paths are relative
