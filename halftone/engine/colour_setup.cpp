@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "common/shared_tables.h"
 #include "halftone/engine/colour_adjust.h"
 #include "halftone/engine/duty.h"
 #include "halftone/engine/error.h"
 #include "halftone/engine/grid.h"
-#include "halftone/engine/shared_tables.h"
 
 namespace qxhr {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include "common/shared_tables.h"
 #include "halftone/engine/error.h"
-#include "halftone/engine/shared_tables.h"
 
 namespace qxhr {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "common/shared_tables.h"
 #include "halftone/engine/ink_sets.h"
-#include "halftone/engine/shared_tables.h"
 
 namespace qxhr {
 namespace {

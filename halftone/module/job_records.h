@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "common/shared_tables.h"
 #include "halftone/engine/engine.h"
-#include "halftone/engine/shared_tables.h"
 #include "halftone/module/job_input.h"
 #include "halftone/module/line_pair.h"
 

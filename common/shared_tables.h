@@ -1,4 +1,4 @@
-// Finished read-only tables, shared by all engine instances whose tables come from equal inputs: a job has
+// Finished read-only tables, shared by all instances whose tables come from equal inputs: a job has
 // one instance per thread, and the large tables take most of a job's start. The last instance to go frees
 // them.
 #pragma once
