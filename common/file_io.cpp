@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <bit>
+#include <cerrno>
 #include <chrono>
 #include <cstdarg>
 #include <cstring>
@@ -32,6 +34,9 @@ constexpr Mode kModes[] = {
 };
 
 constexpr int kAppending = O_RDWR | O_CREAT | O_APPEND | O_NOFOLLOW;
+constexpr int kReplacing = O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW;
+
+constexpr int kPassing[] = {EAGAIN, EINTR, EBUSY, ETXTBSY, EMFILE, ENFILE, ENOMEM};
 
 std::FILE* OpenStream(const char* path, int flags, const char* mode) {
   const int file = open(path, flags | O_CLOEXEC, 0600);
@@ -91,6 +96,7 @@ std::unique_ptr<FileIO> OpenLogFile(const char* path) {
     auto file = std::make_unique<FileIO>(path, kFileAppendLog);
     for (int attempt = 0; attempt < 10; ++attempt) {
       if (file->Open()) return file;
+      if (std::count(std::begin(kPassing), std::end(kPassing), errno) == 0) break;
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
   } catch (const std::bad_alloc&) {  // destructors write logs too
@@ -102,6 +108,13 @@ void AppendToFile(const char* path, const void* data, size_t length) {
   if (!path) return;
   FileIO file(path, kFileAppend);
   if (file.Open()) file.Write(data, length);
+}
+
+bool WritePrivateFile(const std::string& path, std::string_view text) {
+  std::FILE* stream = OpenStream(NativePath(path).c_str(), kReplacing, "wb");
+  if (!stream) return false;
+  const bool whole = std::fwrite(text.data(), 1, text.size(), stream) == text.size();
+  return std::fclose(stream) == 0 && whole;
 }
 
 int64_t GetFileSize(const char* path) {

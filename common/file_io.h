@@ -57,9 +57,11 @@ enum class ReadOutcome : uint8_t {
 // bits, hence the usual limit.
 ReadOutcome ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit = UINT32_MAX);
 
-// Opens a log for appending; waits up to a second for one that cannot be opened yet. Null: no log.
+// Opens a log for appending; waits up to a second for what may pass, like too many open files. Null: no log.
 std::unique_ptr<FileIO> OpenLogFile(const char* path);
 void AppendToFile(const char* path, const void* data, size_t length);
+// Makes a dump or a log anew, as private as those that are appended to. False when it isn't whole.
+bool WritePrivateFile(const std::string& path, std::string_view text);
 
 int64_t GetFileSize(const char* path);  // 0 when there is no such file
 bool IsFileExist(const char* path);     // a regular file, no folder

@@ -23,13 +23,12 @@ int64_t TimingLog::Mark(const char* text) {
 
 void TimingLog::Write() const {
   if (!enabled_ || file_name_.empty() || records_.empty()) return;
-  FileIO file(file_name_, kFileWriteText);
-  if (!file.Open()) return;
+  std::string text;
   for (const Record& record : records_) {
     const double milliseconds = static_cast<double>(record.stamp - records_.front().stamp) / 10000;
-    const std::string line = MessageText("%s\t:\t%.2lf\t[ms]\n", record.text.c_str(), milliseconds);
-    file.Write(line.data(), line.size());
+    text += MessageText("%s\t:\t%.2lf\t[ms]\n", record.text.c_str(), milliseconds);
   }
+  WritePrivateFile(file_name_, text);
 }
 
 }  // namespace qxhr

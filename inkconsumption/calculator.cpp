@@ -39,7 +39,7 @@ void Calculator::AddDotCount(std::span<const VL_DOT_COUNT> records) {
 void Calculator::EndPage() {
   Doubles page(model_.GetChannelCount());
   Add(page, CalcDotTerm());
-  Add(page, CalcRepeatedDots(VLIDS32_TB_SCAN_DOTS, static_cast<double>(GetScanCount())));
+  Add(page, CalcRepeatedDots(VLIDS32_TB_SCAN_DOTS, [this] { return static_cast<double>(GetScanCount()); }));
   if (HasTermAOnPages()) Add(page, CalcFixedTerm(VLIDS32_TB_FIXED_DOTS_A, VLIDS32_TB_FIXED_TIMES_A));
   pages_.push_back(std::move(page));
   dots_.clear();
@@ -105,18 +105,21 @@ Doubles Calculator::CalcDotTerm() const {
 }
 
 Doubles Calculator::CalcFixedTerm(uint32_t dots_table, uint32_t times_table) const {
-  return CalcRepeatedDots(dots_table, model_.ValueOr<int32_t>(times_table, 0));
+  return CalcRepeatedDots(dots_table, [&] { return model_.ValueOr<int32_t>(times_table, 0); });
 }
 
-// Ink of the dots that a table fixes, printed `times` times.
-Doubles Calculator::CalcRepeatedDots(uint32_t dots_table, double times) const {
+// Ink of the dots that a table fixes, printed `count_times()` times. Missing tables are found before that
+// fails.
+Doubles Calculator::CalcRepeatedDots(uint32_t dots_table, const std::function<double()>& count_times) const {
   const size_t channels = model_.GetChannelCount();
   Ints factors = model_.Get<int32_t>(VLIDS32_TB_CHANNEL_FACTORS);
   if (factors.empty())
     factors.assign(channels, model_.Required<int32_t>(VLIDS32_TB_CHANNEL_FACTOR_DEFAULT)[0]);
 
+  const Ints& codes = model_.Required<int32_t>(VLIDS32_TB_FIXED_DOT_CODES);
+  const double times = count_times();
   Doubles term(channels);
-  for (const int32_t code : model_.Required<int32_t>(VLIDS32_TB_FIXED_DOT_CODES)) {
+  for (const int32_t code : codes) {
     const Doubles dots = model_.GetChannelRow<int32_t>(dots_table, VLIDS32_TB_FIXED_DOT_CODES, code);
     const Doubles amounts = model_.GetChannelRow<double>(VLIDS32_TB_DOT_AMOUNT, VLIDS32_TB_DOT_CODES, code);
     for (size_t i = 0; i < channels; ++i) term[i] += amounts[i] * dots[i] * factors.at(i) * times;

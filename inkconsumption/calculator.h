@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -40,7 +41,7 @@ class Calculator {
   double GetModeFactor(int32_t dot_code) const;
   Doubles CalcDotTerm() const;
   Doubles CalcFixedTerm(uint32_t dots_table, uint32_t times_table) const;
-  Doubles CalcRepeatedDots(uint32_t dots_table, double times) const;
+  Doubles CalcRepeatedDots(uint32_t dots_table, const std::function<double()>& count_times) const;
 
   Doubles dots_;  // since the last page end: [dot codes][channels]
   std::vector<Doubles> pages_;

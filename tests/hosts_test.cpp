@@ -137,8 +137,10 @@ TEST(Hosts, HundredPagesTakeNoMoreMemoryThanTen) {
   host.Must(QXHR_EndJob(host.instance));
 }
 
-// A print mode with an ink that the printer's ink model does not know.
-TEST(Hosts, AFailedInkEstimateKeepsNoLaterJobFromPrinting) {
+// A print mode with an ink that the printer's ink model does not know: the page comes out whole all the same.
+TEST(Hosts, AFailedInkEstimateKeepsNothingFromPrinting) {
+  SampleHost without({.mode = kMode});
+  without.Print(Picture(), {200});
   WriteWholeFile(SampleFolder() + "/three_inks.bin", velora::InkResource(velora::SmallestInkModel(
                                                          0, {kSampleBlack, kSampleCyan, kSampleMagenta})));
   SampleHost host({.mode = kMode, .settings = {{"AR", "./three_inks.bin"}}});
@@ -155,6 +157,7 @@ TEST(Hosts, AFailedInkEstimateKeepsNoLaterJobFromPrinting) {
     if (job == 0) first = std::exchange(host.commands, {});
   }
   EXPECT_TRUE(host.commands == first);
+  EXPECT_TRUE(host.commands == without.commands);
 }
 
 TEST(Hosts, InstancesSideBySidePrintAsAlone) {

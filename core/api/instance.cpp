@@ -166,8 +166,6 @@ Result QxhrInstance::RefuseUnbuilt() {
     return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "VSL3 page output (spool type 5) is not supported\n");
   if (spool_type_ == QXHR_SPOOL_DIRECT_6 || spool_type_ == QXHR_SPOOL_DIRECT_7)
     return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "Direct output (spool types 6 and 7) is not supported\n");
-  if (spool_type_ != QXHR_SPOOL_INK_AMOUNTS && store_.IntOr(kParamStackedLayerCount, 0) > 0)
-    return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "Stacked printing is not supported\n");
   return 0;
 }
 

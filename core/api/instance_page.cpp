@@ -34,7 +34,6 @@ Result QxhrInstance::StartPage(BASE_INFO* base, int32_t image_num, IMAGE_INFO* i
     if (!images) return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "image_info = NULL\n");
     if (!conversions) return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "conv_info = NULL\n");
     if (Result r = NeedJobCtrl()) return r;
-    if (Result r = RefuseUnbuilt()) return r;  // the print mode may have changed
     if (Result r = StartDescribedPage(base, image_num, images, conv_num, conversions)) return r;
     const Result r = job_->StartPage(page_);
     if (r && MainCode(r) != QXHR_ERR_CALL_ORDER) Fail(r, "(JOBCtrl StartPage error)\n");

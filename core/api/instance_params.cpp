@@ -62,6 +62,8 @@ Result QxhrInstance::HostWrite(int32_t id, const void* values, int32_t count, bo
   int32_t rebuilt = 0;  // by any value but 0
   if (id == kParamReinitialise) std::memcpy(&rebuilt, values, sizeof(rebuilt));
   if (rebuilt) WriteOwnParams();
+  const bool has_job = !order_.Allows(Operation::kStartJob);
+  if (rebuilt && !has_job && !HostCall::Find(store_)) table_.ReleaseOldValues();
   return 0;
 }
 
@@ -147,7 +149,8 @@ Result QxhrInstance::PrvGetIDFData1(void** output, const QXHR_IDF_INPUT& input) 
 Result QxhrInstance::PrvGetIDFData2(int32_t* dg_lut0, int32_t* dg_lut255, int32_t* dg_sml0,
                                     int32_t* dg_sml255, int32_t* count) {
   *count = 0;
-  GetValue(kDoubleGammaInks, nullptr, count);
+  int32_t id;
+  if (store_.ConvertParamID(kDoubleGammaInks, &id) == 0) store_.GetValue(id, nullptr, count, true);
   *count = std::max(*count, 0);
   if (Result r = NeedJobCtrl()) return r;
   return job_->GetIDFData2(dg_lut0, dg_lut255, dg_sml0, dg_sml255, *count);

@@ -11,15 +11,6 @@
 #include "core/params/param_store.h"
 
 namespace qxhr {
-namespace {
-
-bool WriteFile(const std::string& path, const std::string& text) {
-  FileIO file(path, kFileWrite);
-  return file.Open() && file.Write(text.data(), text.size()) == text.size() && file.Close();
-}
-
-}  // namespace
-
 void DumpSlot::Reset(const CPRTInfoSet& store, const ApiTrace& trace) {
   const bool enabled = store.Reader().Get(kParamImageDumpRoot).count > 0;
   prefix_ = enabled ? trace.logger()->htm2_dump_prefix : "";
@@ -60,7 +51,7 @@ Result DumpSlot::OpenPage(const Page& page) {
   for (size_t i = 0; i < page.inks.size(); ++i)
     text += MessageText("ink_code[%d]=%d\n", static_cast<int>(i), page.inks[i]);
   text += MessageText("\n\n%s0_page%d_filename=", head ? "head" : "conv", page_number_) + raw_path_ + "\n\n";
-  return WriteFile(path + ".ini", text) && WriteFile(raw_path_, "") ? 0 : QXHR_ERR_OUTPUT;
+  return WritePrivateFile(path + ".ini", text) && WritePrivateFile(raw_path_, "") ? 0 : QXHR_ERR_OUTPUT;
 }
 
 Result DumpSlot::WriteRows(const HTIF_DO_OUTPUT& rows) {
