@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <set>
 
 #include "common/file_io.h"
 #include "common/result.h"
@@ -165,6 +166,26 @@ void InkLayerManager::Apply(std::span<uint8_t* const> planes, ptrdiff_t step, in
     Limit(chunk, step, used);
     MakeLayers(chunk, step, used);
   }
+}
+
+void InkLayerManager::ApplyToNode(std::span<uint8_t> levels) {
+  std::array<uint8_t*, kMaxInks> planes;
+  for (size_t plane = 0; plane < tones_.size(); ++plane) planes[plane] = &levels[plane];
+  const std::span<uint8_t* const> used(planes.data(), tones_.size());
+  int32_t sum = 0;
+  for (const size_t plane : counted_) sum += tones_[plane]->amount[levels[plane]];
+  Limit(used, 1, {&sum, 1});
+  MakeLayers(used, 1, {&sum, 1});
+  if (sum > largest_layer_sum_)
+    for (const Layer& layer : layers_)
+      if (!layer.from_channel) levels[layer.plane] = 0;
+}
+
+std::vector<size_t> InkLayerManager::ChangedPlanes() const {
+  std::set<size_t> planes;
+  if (limit_ >= 0) planes.insert(counted_.begin(), counted_.end());
+  for (const Layer& layer : layers_) planes.insert(layer.plane);
+  return {planes.begin(), planes.end()};
 }
 
 // Leaves what each pixel's sum has become.

@@ -59,6 +59,10 @@ class InkLayerManager {
   // Lowers the inks of each pixel to the limit, then makes the layers' inks. Samples of a plane stand `step`
   // bytes apart. A null plane has no ink and takes none.
   void Apply(std::span<uint8_t* const> planes, ptrdiff_t step, int32_t pixels);
+  // The same for a node of a colour table, one level an ink. Where duties make the sum larger than all inks
+  // together, a node's layers stay empty.
+  void ApplyToNode(std::span<uint8_t> levels);
+  std::vector<size_t> ChangedPlanes() const;  // in ascending order
 
   // Of all pixels so far, behind the limit, in 1/1000 of a full ink.
   int32_t largest_sum() const { return static_cast<int32_t>(largest_sum_ * 1000 / kFullInk); }

@@ -29,6 +29,7 @@ TEST(Libraries, LoadExportAndUnload) {
     for (const char* name : c.exports) EXPECT_NE(library.Find(name), nullptr) << name;
     EXPECT_EQ(library.Find("_ZN4qxhr10NativePathESt17basic_string_viewIcSt11char_traitsIcEE"), nullptr);
     EXPECT_EQ(library.Find("CMM_OpenProfile"), nullptr);
+    EXPECT_EQ(library.Find("LutAdj_Create"), nullptr);
     library.Close();
     SharedLibrary again;
     EXPECT_TRUE(again.Open(path));
