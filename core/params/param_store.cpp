@@ -118,6 +118,7 @@ Result CPRTInfoSet::StoreNumbers(int32_t id, std::span<const int64_t> numbers) {
 Result CPRTInfoSet::StoreFromFile(int32_t id, const TdffValue& value, bool as_default) {
   // Pointers in a file would be freed as the halftone module's own.
   if (id == kParamEditRecord && !value.data.empty()) return QXHR_ERR_FILE_DATA;
+  if (id == kParamEditRecord && !as_default) ReleaseEditRecord();
   std::vector<uint8_t> elements;
   if (Result r = table_->ToElements(id, value, elements)) return r;
   const int32_t size = FindParamType(table_->GetItem(id)->type)->element_size;

@@ -101,6 +101,7 @@ class CPRTInfoSet {
   Result SetJobName(int32_t id, const void* values, int32_t count, bool is_public);
   Result SetPrinterId(int32_t id, const void* values, int32_t count, bool is_public);
   Result SetCalibrationData(int32_t id, const void* values, int32_t count, bool is_public);
+  Result SetEditRecord(int32_t id, const void* values, int32_t count, bool is_public);
   Result SetSwitchPositions(int32_t id, const void* values, int32_t count, bool is_public);
 
   // print_mode.cpp

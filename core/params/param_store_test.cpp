@@ -363,6 +363,10 @@ TEST(EditRecordParam, IsFreedWithTheTableAndOnlyWrittenByTheModule) {
   ParamTable* table = instance->store().table();
   EXPECT_EQ(QXHR_PrvSetValue(instance, kParamEditRecord, &record, sizeof(record)), kRange);
   ASSERT_EQ(ParamCallback_SetValue(table, kParamEditRecord, &record, sizeof(record)), int{sizeof(record)});
+  EXPECT_EQ(instance->store().SetValue(kParamEditRecord, nullptr, 0, false), 0u);
+  EXPECT_EQ(instance->store().Reader().Get(kParamEditRecord).count, 0);
+  record.tables[0].data = static_cast<uint8_t*>(std::malloc(16));
+  ASSERT_EQ(ParamCallback_SetValue(table, kParamEditRecord, &record, sizeof(record)), int{sizeof(record)});
   int32_t on = 1;
   EXPECT_EQ(QXHR_PrvSetValue(instance, kParamReinitialise, &on, 1), 0u);
   EXPECT_EQ(instance->store().Reader().Get(kParamEditRecord).count, 0);

@@ -26,6 +26,7 @@ const CPRTInfoSet::SpecialParam CPRTInfoSet::kSpecialParams[] = {
     {kParamColorInksPercent, kParamInk219Percent, &CPRTInfoSet::SetInkSummary},
     {kParamCalibration, kParamCalibration, &CPRTInfoSet::SetCalibrationData},
     {kParamMediaProfile, kParamMediaProfile, &CPRTInfoSet::SetCalibrationData},
+    {kParamEditRecord, kParamEditRecord, &CPRTInfoSet::SetEditRecord},
     {kParamSwitchPositions, kParamSwitchPositions, &CPRTInfoSet::SetSwitchPositions},
 };
 
@@ -113,6 +114,13 @@ Result CPRTInfoSet::SetPrinterId(int32_t id, const void* values, int32_t count, 
 Result CPRTInfoSet::SetCalibrationData(int32_t id, const void* values, int32_t count, bool is_public) {
   if (Result r = table_->SetValue(id, values, count, is_public)) return r;
   return CheckCalibration(id);
+}
+
+// Of the core's callers only to empty it; the halftone module writes past this.
+Result CPRTInfoSet::SetEditRecord(int32_t id, const void* values, int32_t count, bool is_public) {
+  if (Result r = table_->CheckValue(id, values, count, is_public)) return r;
+  ReleaseEditRecord();
+  return table_->SetValue(id, values, count, is_public);
 }
 
 // The host counts in 4-byte units, the parameter holds bytes.
