@@ -48,9 +48,10 @@ class RoundTrip {
     table_ = SampleStages(request, BuildStages(plans).stages, {.in = kLab, .out = kLab});
   }
 
-  double Lightness(const Lab& lab) const {
+  Lab operator()(const Lab& lab) const {
     const double scale = old_lab_ ? 256.0 / 257 : 1;
-    return Interpolate(table_, std::array{lab.l * scale, lab.a * scale, lab.b * scale})[0] / scale;
+    const auto out = Interpolate(table_, std::array{lab.l * scale, lab.a * scale, lab.b * scale});
+    return {out[0] / scale, out[1] / scale, out[2] / scale};
   }
 
  private:
@@ -120,7 +121,7 @@ double Estimate(const CMM_PROFILE& profile, int32_t intent, const Lab& start) {
   std::array<double, 256> in, out;
   for (int i = 0; i < 256; ++i) {
     in[i] = 100 * i / 255.0;
-    out[i] = 100 * round_trip.Lightness({i / 255.0, chroma(start.a), chroma(start.b)});
+    out[i] = 100 * round_trip({i / 255.0, chroma(start.a), chroma(start.b)}).l;
   }
   for (int i = 254; i > 0; --i) out[i] = std::min(out[i], out[i + 1]);
   const double darkest = out[0], range = out[255] - darkest;
@@ -142,7 +143,7 @@ BlackPoint SourceBlackPoint(const CMM_PROFILE& profile, int32_t intent) {
   if (const auto point = FromTag(profile, intent, false)) return *point;
   if (intent == CMM_INTENT_ABSOLUTE) return FromLightness(0);
   if (profile.device_class() == DeviceClass::kPrinter && profile.data_space() == kCmyk) {
-    return FromLightness(RoundTrip(profile, CMM_INTENT_PERCEPTUAL, intent).Lightness({}));
+    return FromLightness(RoundTrip(profile, CMM_INTENT_PERCEPTUAL, intent)({}).l);
   }
   return FromLightness(FromNodes(profile, intent).l);
 }
@@ -157,9 +158,8 @@ BlackPoint DestinationBlackPoint(const CMM_PROFILE& profile, int32_t intent) {
 
   Lab black;
   if (relative || !estimated) {
-    black = relative && device == kCmyk
-                ? Lab{.l = RoundTrip(profile, CMM_INTENT_PERCEPTUAL, intent).Lightness({})}
-                : FromNodes(profile, intent);
+    black = relative && device == kCmyk ? RoundTrip(profile, CMM_INTENT_PERCEPTUAL, intent)({})
+                                        : FromNodes(profile, intent);
   }
   return FromLightness(estimated ? Estimate(profile, intent, black) : black.l);
 }

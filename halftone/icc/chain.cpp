@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
-#include <numeric>
 
 namespace qxhr::icc {
 namespace {
@@ -18,8 +17,6 @@ double Clamp01(double x) { return std::clamp(x, 0.0, 1.0); }
 
 // 0xFFFF, the largest sample, as a value of that many bits.
 double Full(int bits) { return static_cast<double>(int64_t{0xFFFF} << (bits - 16)); }
-
-bool IsPcs(Space space) { return space == kLab || space == kXyz; }
 
 // L* 100 of a grey profile's curve.
 double GreyWhite(int version) { return OldLab(version) ? 267390960.0622568 : kOne; }
@@ -180,16 +177,17 @@ void Chain::Join(size_t next, Colour& colour) const {
   if (from.out == kXyz && to.in == kLab) XyzToLab(colour, to.version);
   if (from.out == kLab && to.in == kXyz) LabToXyz(colour, from.version, !to.As<Scale>());
   if (from.out == kLab && to.in == kLab && OldLab(from.version) != OldLab(to.version)) {
-    const double factor = OldLab(from.version) ? 257 : 256;
-    for (int i = 0; i < 3; ++i) colour[i] = ToInteger(colour[i] * factor / (513 - factor));
+    const auto [times, over] = OldLab(from.version) ? std::pair(257.0, 256.0) : std::pair(256.0, 257.0);
+    for (int i = 0; i < 3; ++i) colour[i] = ToInteger(colour[i] * times / over);
   }
 }
 
 void Chain::Evaluate(size_t index, Colour& colour) {
   const CmmStage& stage = stages_[index];
   if (const Curves* curves = stage.As<Curves>()) {
-    const bool pass = stage.TableCurves() && ((index == 0 && use_.pass_first_curves) ||
-                                              (index + 1 == stages_.size() && use_.pass_last_curves));
+    const bool may_pass =
+        (index == 0 && use_.pass_first_curves) || (index + 1 == stages_.size() && use_.pass_last_curves);
+    const bool pass = may_pass && stage.TableCurves();
     if (stage.out == kGrey && IsPcs(stage.in)) PcsToGrey(stage, colour);
     EvaluateCurves(stage, *curves, pass, use_.gamut_check, colour);
     if (stage.in == kGrey && IsPcs(stage.out)) GreyToPcs(stage, colour);
@@ -211,7 +209,9 @@ std::array<std::array<int32_t, 256>, 3> GreyResponse(std::span<const CmmStage> s
     Colour colour{};
     std::fill_n(colour.begin(), 3, static_cast<int32_t>((int64_t{i} << 28) / 255));
     chain.Run(colour);
-    for (int k = 0; k < 3; ++k) response[k][i] = std::min((colour[k] + 2048) >> 12, 0xFFFF);
+    for (int k = 0; k < 3; ++k) {
+      response[k][i] = static_cast<int32_t>(std::min<int64_t>((int64_t{colour[k]} + 2048) >> 12, 0xFFFF));
+    }
   }
   return response;
 }

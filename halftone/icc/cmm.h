@@ -104,7 +104,7 @@ enum {
 QXHR_EXPORT int32_t CMM_OpenProfile(const CMM_PROFILE_SOURCE* source, CMM_PROFILE_REF* ref);
 QXHR_EXPORT int32_t CMM_CloseProfile(CMM_PROFILE* profile);
 /* One to five profiles. `quality`: 0 coarse, 1 normal, 2 high, 3 exact (every pixel runs through all stages),
-   4 highest. Intent 3 of a single profile becomes 1 in `refs`; options that exclude each other are cleared in
+   4 highest. Intent 3 of a single profile becomes 1 in `refs`; a gamut check clears the other flags in
    `options`. After a failure `out` is null, unless two CMYK profiles could not be joined: then the caller
    deletes it. */
 QXHR_EXPORT int32_t CMM_CreateTransform(CMM_PROFILE_REF* refs, int32_t count, int32_t quality,

@@ -1,5 +1,5 @@
 // Any bytes as a profile, then a good device link, damaged as the bytes say: every tag is read, and one pixel
-// translated through a table and through all stages.
+// translated through a table and through all stages, then from the profile to itself.
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -20,15 +20,17 @@ int32_t BytesOf(Space space) {
   return 0;
 }
 
-void TranslatePixel(CMM_PROFILE_REF ref, int32_t quality) {
+void TranslatePixel(const CMM_PROFILE_REF& profile, int32_t times, int32_t quality) {
+  CMM_PROFILE_REF refs[] = {profile, profile};
   CMM_TRANSFORM_OPTIONS options{};
+  options.flags = CMM_OPTION_BLACK_POINT;
   CMM_TRANSFORM* transform = nullptr;
-  if (CMM_CreateTransform(&ref, 1, quality, &options, &transform) != 0) return;
+  if (CMM_CreateTransform(refs, times, quality, &options, &transform) != 0) return;
   const uint8_t in[kMaxChannels] = {0, 90, 180, 255};
   uint8_t out[kMaxChannels];
+  const Space device = profile.profile->data_space(), pcs = profile.profile->pcs();
   const CMM_BUFFER_FORMAT format{
-      1, 1, kMaxChannels, kMaxChannels, BytesOf(ref.profile->data_space()), 15, BytesOf(ref.profile->pcs()),
-      15};
+      1, 1, kMaxChannels, kMaxChannels, BytesOf(device), 15, BytesOf(times == 1 ? pcs : device), 15};
   CMM_PIXEL_TRANSFORM* pixels = nullptr;
   if (CMM_CreatePixelTransform(transform, &format, 0, &pixels) == 0) CMM_TranslateBuffers(pixels, 1, in, out);
   CMM_DeletePixelTransform(pixels);
@@ -40,7 +42,8 @@ void UseProfile(const std::vector<uint8_t>& bytes) {
   CMM_PROFILE_REF ref{nullptr, CMM_INTENT_RELATIVE};
   if (CMM_OpenProfile(&source, &ref) != 0) return;
   for (const TagEntry& tag : ref.profile->tags()) ref.profile->Find(tag.signature, {});
-  for (int32_t quality : {1, 3}) TranslatePixel(ref, quality);
+  for (int32_t quality : {1, 3}) TranslatePixel(ref, 1, quality);
+  TranslatePixel(ref, 2, 1);
   CMM_CloseProfile(ref.profile);
 }
 

@@ -4,6 +4,7 @@
 
 #include "halftone/icc/device_link_maker.h"
 #include "halftone/icc/transform.h"
+#include "halftone/icc/translate_samples.h"
 
 namespace qxhr::icc {
 namespace {
@@ -222,6 +223,38 @@ TEST(Cmm, ATransformShowsWhatItsCallerReleases) {
     EXPECT_EQ(CMM_DeleteTransform(transform), 0);
   }
   EXPECT_EQ(CMM_DeleteTransform(nullptr), CMM_ERR_PARAM);
+}
+
+// A single stage of curves at both ends of its list, and one whose only curve takes three samples.
+TEST(Cmm, RowsApplyCurvesOnceAndOnlyWhereTheyFit) {
+  BigEndianBytes ramp = Of("curv").U32(256);
+  for (int i = 0; i < 256; ++i) ramp.U16(i * i);
+  BigEndianBytes elements = Of("mAB ").U8(3).U8(3).U16(0).U32(32).Fill(32);
+  for (int i = 0; i < 3; ++i) elements.Append(ramp);
+  const std::vector<uint8_t> link = MakeProfile({.tags = {{Signature("A2B0"), elements}}});
+  const std::vector<uint8_t> grey = MakeProfile({"mntr", "GRAY", "Lab ", 2, {{Signature("kTRC"), ramp}}});
+  struct Case {
+    const char* name;
+    const std::vector<uint8_t>& profile;
+    Translation how;
+    Samples in;
+  };
+  for (const Case& c : {
+           Case{"curves alone", link, {kRgbWords, kRgbWords}, {0x1000, 0x8000, 0xF000}},
+           Case{"grey", grey, {kLabWords, kGreyWords, 2, 1, CMM_OPTION_FROM_PCS}, {0x7000, 0x8000, 0x8000}},
+       }) {
+    const CMM_PROFILE_SOURCE source{CMM_SOURCE_MEMORY, c.profile.data(),
+                                    static_cast<int32_t>(c.profile.size())};
+    const Samples in_table = Translate({source}, c.how, c.in);
+    for (const int32_t curves : {0x200, 0x400, 0x600}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", options " << curves);
+      Translation how = c.how;
+      how.options |= curves;
+      how.pixel_flags = curves;
+      const Samples in_rows = Translate({source}, how, c.in);
+      for (size_t i = 0; i < in_table.size(); ++i) EXPECT_NEAR(in_rows[i], in_table[i], 1000);
+    }
+  }
 }
 
 TEST(Cmm, ArgumentsOfPixelTransforms) {

@@ -27,6 +27,10 @@ constexpr size_t kMaxChannels = 16;  // no space has more than 15
 Space SpaceOfSignature(uint32_t signature);  // as it stands in a profile's header; "RGB " is 0x52474220
 int SpaceChannels(Space space);              // 0 for what is no space
 
+constexpr bool IsPcs(Space space) { return space == kLab || space == kXyz; }
+// Colours pass from one to the other as they are, or by a formula.
+constexpr bool SpacesMeet(Space a, Space b) { return a == b || (IsPcs(a) && IsPcs(b)); }
+
 // How the samples of a pixel are ordered.
 enum Model : int32_t {
   kNoModel = -1,
@@ -56,8 +60,7 @@ enum Variant : int32_t { kBytes = 0, kBigEndianWords = 1, kWords = 2 };
 
 // One side of a step's rows in memory.
 struct BufferSide {
-  int32_t bits = 8;    // a sample: 8 or 16
-  int32_t stride = 0;  // bytes from one row to the next
+  int32_t bits = 8;  // a sample: 8 or 16
   int32_t model = kModelRgb;
   int32_t samples = 3;  // from one pixel to the next
   int32_t variant = kBytes;

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <numeric>
-#include <optional>
 
 #include "halftone/icc/chain.h"
 #include "halftone/icc/error.h"
@@ -142,9 +140,16 @@ class BlackKeeper {
   }
 
   void RebuildNodes() {
-    for (size_t node = kNodes; node < unresolved_.size(); ++node) unresolved_[node] = !Rebuild(node);
-    for (size_t node = kNodes; node < unresolved_.size(); ++node) {
-      if (unresolved_[node]) Repair(node);
+    size_t node = 0;
+    for (int c = 0; c < kNodes; ++c) {
+      for (int m = 0; m < kNodes; ++m) {
+        for (int y = 0; y < kNodes; ++y) {
+          const double from_axis = std::sqrt(c * c + m * m + y * y);
+          for (int k = 0; k < kNodes; ++k, ++node) {
+            if (from_axis > 0) Rebuild(node, from_axis, k);
+          }
+        }
+      }
     }
   }
 
@@ -164,69 +169,30 @@ class BlackKeeper {
 
  private:
   static constexpr int kNodes = 9, kLast = 8;
-  static constexpr std::array<size_t, 4> kStrides = {kNodes * kNodes * kNodes, kNodes* kNodes, kNodes, 1};
-
-  static int Place(size_t node, int axis) { return static_cast<int>(node / kStrides[axis] % kNodes); }
 
   // Looks for inks of the same colour, with a black between the axis's and the node's own: near the axis it
-  // begins with the first, and every attempt goes on towards the second.
-  bool Rebuild(size_t node) {
+  // begins with the first, and every attempt goes on towards the second, whose inks are known. `from_axis` is
+  // at least 1, so that few attempts get there.
+  void Rebuild(size_t node, double from_axis, int k) {
     const Inks own = Node(link_, node);
     const Triple lab = search_.LabOf(own);
-    const int k = Place(node, 3);
     if (k == 0) {
       const Triple inks = search_.Find(lab, 0).inks;
-      SetNode(link_, node, {inks[0], inks[1], inks[2], 0});
-      return true;
+      return SetNode(link_, node, {inks[0], inks[1], inks[2], 0});
     }
-    const double c = Place(node, 0), m = Place(node, 1), y = Place(node, 2);
-    const double from_axis = std::sqrt(c * c + m * m + y * y);
-    for (int attempt = 0; attempt < 20; ++attempt) {
+    for (int attempt = 0;; ++attempt) {
       const double share = 1 / (1 + std::exp(4 - (0.4 * attempt + 1) * from_axis));
-      if (share > 0.98) {
-        SetNode(link_, node, {own[0], own[1], own[2], std::max(0, own[3])});
-        return true;
-      }
+      if (share > 0.98) return SetNode(link_, node, {own[0], own[1], own[2], std::max(0, own[3])});
       const double black = std::max(0.0, black_[k] * (1 - share) + own[3] * share);
-      const InkSearch::Found found = search_.Find(lab, black);
-      SetNode(link_, node, {found.inks[0], found.inks[1], found.inks[2], static_cast<int32_t>(black)});
-      if (found.reached) return true;
+      const auto [inks, reached] = search_.Find(lab, black);
+      if (reached) return SetNode(link_, node, {inks[0], inks[1], inks[2], static_cast<int32_t>(black)});
     }
-    return false;
-  }
-
-  // Takes cyan, magenta and yellow from the nearest resolved nodes along every axis on which it has
-  // neighbours.
-  void Repair(size_t node) {
-    Triple sum{};
-    int count = 0;
-    for (int axis = 0; axis < 4; ++axis) {
-      const int place = Place(node, axis);
-      if (place == 0 || place == kLast) continue;
-      const auto at = [&](int other) { return node + (other - place) * kStrides[axis]; };
-      int below = place - 1, above = place + 1;
-      while (below > 0 && unresolved_[at(below)]) --below;
-      while (above < kLast && unresolved_[at(above)]) ++above;
-      const Inks lower = Node(link_, at(below)), upper = Node(link_, at(above));
-      const int distance = above - below;
-      for (int i = 0; i < 3; ++i) {
-        sum[i] += (distance / 2 + (above - place) * lower[i] + (place - below) * upper[i]) / distance;
-      }
-      ++count;
-    }
-    if (count == 0) return;
-    const int32_t black = Node(link_, node)[3];
-    SetNode(
-        link_, node,
-        {(sum[0] + count / 2) / count, (sum[1] + count / 2) / count, (sum[2] + count / 2) / count, black});
-    unresolved_[node] = false;
   }
 
   const Clut& printer_;
   SampledTable& link_;
   InkSearch search_;
   std::array<int32_t, kNodes> black_{};  // of the axis of black alone
-  std::vector<bool> unresolved_ = std::vector<bool>(kNodes * kStrides[0]);
 };
 
 // From 9 nodes an axis to 17.

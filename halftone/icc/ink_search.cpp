@@ -152,7 +152,8 @@ InkSearch::Found InkSearch::Invert(const Slice& slice, int step, const Region& r
 
   Triple best;
   for (int i = 0; i < 3; ++i) {
-    best[i] = InkAt((region[i].first + region[i].last + step) / (2 * step) * step, step);
+    const int middle = (region[i].first + region[i].last + step) / (2 * step) * step;
+    best[i] = std::min(middle * kNodeInk, 0xFFFF);
   }
   int64_t least = std::numeric_limits<int64_t>::max();
   for (size_t i = 0; i < count; ++i) {

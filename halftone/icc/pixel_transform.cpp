@@ -23,19 +23,16 @@ Sides DescribeSides(const Transform& transform, const CMM_BUFFER_FORMAT& format,
     throw CmmError(CMM_ERR_FORMAT);
   }
   Sides sides{*DescribeFormat(format.inputFormat), *DescribeFormat(format.outputFormat)};
-  sides.in.stride = format.inputStride;
   sides.in.samples = format.inputSamples;
-  sides.out.stride = format.outputStride;
   sides.out.samples = format.outputSamples;
   return sides;
 }
 
 // What a step hands to the next one: its own output's pixels, as wide as the caller's input.
-BufferSide Between(const TransformStep& step, const BufferSide& in, int32_t pixels) {
+BufferSide Between(const TransformStep& step, const BufferSide& in) {
   const Space space = step.kind == StepKind::kTable ? step.table.out_space : step.stages.back().out;
   const Model model = ModelOfSpace(space);
-  const int32_t samples = LayoutOf(model).samples;
-  return {in.bits, pixels * samples * in.bits / 8, model, samples, in.bits == 8 ? kBytes : kWords};
+  return {in.bits, model, LayoutOf(model).samples, in.bits == 8 ? kBytes : kWords};
 }
 
 // Three options say by themselves what happens to the pixels, whatever the caller's flags.
@@ -99,7 +96,7 @@ PixelTransform::PixelTransform(const Transform& transform, const CMM_BUFFER_FORM
     Step& step = stretch.step;
     step.pixels = format.pixels;
     step.in = in;
-    step.out = last ? sides.out : Between(source, in, format.pixels);
+    step.out = last ? sides.out : Between(source, in);
     step.lab_encoding = transform.lab_encoding == 2 ? 2 : 4;
     if (last) SetFlags(transform.options, flags, step);
     PrepareStep(transform, source, step);

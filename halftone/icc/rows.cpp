@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <limits>
 #include <span>
-#include <type_traits>
 
 #include "common/tetrahedron.h"
 #include "halftone/icc/lab_samples.h"
@@ -14,9 +13,6 @@ namespace qxhr::icc {
 namespace {
 
 constexpr int kAny = 0;  // as many outputs as the step has, counted at run time
-
-typedef double Pair __attribute__((vector_size(16)));
-typedef int32_t TwoValues __attribute__((vector_size(8), aligned(4), may_alias));
 
 template <class Sample>
 constexpr int kTop = std::numeric_limits<Sample>::max();
@@ -87,7 +83,7 @@ struct Tetrahedral : Table<N, M> {
 };
 
 // Sums of 16-bit samples need more than a double's 53 bits: the order of the operations is part of the
-// result. So outputs are worked out side by side, corners never.
+// result. So the compiler works out several outputs side by side, never several corners.
 template <int N, int M>
 struct Linear : Table<N, M> {
   using Table<N, M>::Table;
@@ -102,35 +98,34 @@ struct Linear : Table<N, M> {
       upper_[k] = cell.fraction;
       lower_[k] = kTop<In> - cell.fraction;
     }
-    const int outputs = this->outputs();
-    for (int j = 0; j + 1 < outputs; j += 2) {
-      const Pair mixed = Rounded<In>(Mix<N, Pair>(node + j));
-      values[j] = static_cast<int32_t>(mixed[0]);
-      values[j + 1] = static_cast<int32_t>(mixed[1]);
+    for (int j = 0; j < this->outputs(); j += kTogether) {
+      const Sums sums = Mix<N>(node + j);
+      for (int i = 0; i < kTogether; ++i) values[j + i] = Rounded<In>(sums[i]);
     }
-    if (outputs % 2)
-      values[outputs - 1] = static_cast<int32_t>(Rounded<In>(Mix<N, double>(node + outputs - 1)));
   }
 
  private:
+  static constexpr int kTogether = M == kAny ? 1 : M;
+  using Sums = std::array<double, kTogether>;
+
   // Between the corners of the cell that differ in the first `Axes` inputs, the first of them innermost.
-  template <int Axes, class Value>
-  Value Mix(const int32_t* node) const {
-    if constexpr (Axes > 0) {
-      return Mix<Axes - 1, Value>(node) * lower_[Axes - 1] +
-             Mix<Axes - 1, Value>(node + this->strides_[Axes - 1]) * upper_[Axes - 1];
-    } else if constexpr (std::is_same_v<Value, double>) {
-      return *node;
+  template <int Axes>
+  Sums Mix(const int32_t* node) const {
+    Sums sums;
+    if constexpr (Axes == 0) {
+      std::copy_n(node, kTogether, sums.begin());
     } else {
-      return __builtin_convertvector(*reinterpret_cast<const TwoValues*>(node), Pair);
+      const Sums low = Mix<Axes - 1>(node), high = Mix<Axes - 1>(node + this->strides_[Axes - 1]);
+      for (int i = 0; i < kTogether; ++i) sums[i] = low[i] * lower_[Axes - 1] + high[i] * upper_[Axes - 1];
     }
+    return sums;
   }
 
-  template <class In, class Value>
-  static Value Rounded(Value sum) {
+  template <class In>
+  static int32_t Rounded(double sum) {
     constexpr double kShare = 1.0 / kTop<In>;
     for (int k = 1; k < N; ++k) sum *= kShare;
-    return (sum + (kTop<In> + 1) / 2) * kShare;
+    return static_cast<int32_t>((sum + (kTop<In> + 1) / 2) * kShare);
   }
 
   std::array<double, N> lower_, upper_;

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <numeric>
 #include <random>
 
 #include "halftone/icc/reference_rows.h"
@@ -70,8 +69,8 @@ Step RandomStep(Random& random, const Curved& curves, const Member& member, int 
                 Transform& transform) {
   Step step;
   step.pixels = 40;
-  step.in = {in_bits, 0, ModelOf(random, member.inputs), 0, kBytes};
-  step.out = {out_bits, 0, ModelOf(random, member.outputs), 0, kBytes};
+  step.in = {in_bits, ModelOf(random, member.inputs), 0, kBytes};
+  step.out = {out_bits, ModelOf(random, member.outputs), 0, kBytes};
   step.in.samples = LayoutOf(step.in.model).samples + random.Below(2);
   step.out.samples = LayoutOf(step.out.model).samples + random.Below(2);
 

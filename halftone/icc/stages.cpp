@@ -115,7 +115,8 @@ class PlanStages {
     if constexpr (std::is_same_v<Work, Clut>)
       fits = work.grid.size() == from && work.outputs == SpaceChannels(out);
     if constexpr (std::is_same_v<Work, Curves>) {
-      fits = work.size() == std::min(from, to) && (from == to || work.size() == 1);
+      const bool grey_profile = (in == kGrey && IsPcs(out)) || (IsPcs(in) && out == kGrey);
+      fits = grey_profile ? work.size() == 1 : from == to && work.size() == from;
     }
     if (!fits || SpaceChannels(in) != channels_) throw BadResource("channels don't fit the colour spaces");
     channels_ = SpaceChannels(out);
@@ -162,7 +163,7 @@ class PlanStages {
  private:
   void AddToneCurves() {
     constexpr uint32_t kTags[] = {Signature("rTRC"), Signature("gTRC"), Signature("bTRC")};
-    if (!std::ranges::all_of(kTags, [&](uint32_t tag) { return profile_.Has(tag); })) return;
+    if (std::ranges::none_of(kTags, [&](uint32_t tag) { return profile_.Has(tag); })) return;
     Curves curves;
     for (uint32_t tag : kTags) {
       curves.push_back(
@@ -313,11 +314,6 @@ TagFamily FamilyOf(const CMM_PROFILE& profile, Direction direction) {
   throw BadResource("no tags lead that way");
 }
 
-bool SpacesMeet(Space out, Space in) {
-  const auto connects = [](Space space) { return space == kXyz || space == kLab; };
-  return out == in || (connects(out) && connects(in));
-}
-
 }  // namespace
 
 double Determinant(const Matrix3& m) {
@@ -346,7 +342,6 @@ const Curves* CmmStage::TableCurves() const {
 
 StageList BuildStages(std::span<const Plan> plans, uint32_t options) {
   StageList list;
-  Space reached = kNoSpace;
   for (size_t i = 0; i < plans.size(); ++i) {
     const Plan& plan = plans[i];
     const Plan& previous = plans[i > 0 ? i - 1 : 0];
@@ -355,8 +350,9 @@ StageList BuildStages(std::span<const Plan> plans, uint32_t options) {
     if (!to_pcs) FamilyOf(*previous.profile, Direction::kToPcs);  // or its colours mean nothing here
 
     PlanStages stages(plan, list.stages);
-    if (i > 0 && !SpacesMeet(reached, stages.in())) throw BadResource("profiles without a common space");
-    reached = stages.out();
+    if (i == 0) list.in = stages.in();
+    if (i > 0 && !SpacesMeet(list.out, stages.in())) throw BadResource("profiles without a common space");
+    list.out = stages.out();
 
     // A gamut check ends where the last profile's own white counts.
     const bool round_trip_end = (options & CMM_OPTION_GAMUT_CHECK) && i + 1 == plans.size();

@@ -44,9 +44,9 @@ struct Scale {
   std::array<double, 3> factors{};
 };
 
-// 16.16 numbers; l is L* / 100.
+// 16.16 numbers: L* / 100, and the Y of that grey.
 struct BlackPoint {
-  int32_t l = 0, x = 0, y = 0, z = 0;
+  int32_t l = 0, y = 0;
 };
 struct BlackPointScale {
   BlackPoint source, destination;
@@ -79,6 +79,7 @@ struct Plan {
 
 struct StageList {
   std::vector<CmmStage> stages;
+  Space in = kNoSpace, out = kNoSpace;  // stages at the ends may name others, with as many channels
   size_t first_plan_stages = 0;
   std::vector<TagFamily> families;  // of each plan
 };

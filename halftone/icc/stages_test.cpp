@@ -183,6 +183,9 @@ TEST(Stages, RefuseProfilesThatContradictThemselves) {
   const auto with = [](std::vector<uint8_t> lut) { return Content{{Signature("A2B0"), std::move(lut)}}; };
   for (const Case& c : {
            Case{"no tags", {"mntr", "RGB ", "XYZ ", {}}, CMM_ERR_PROFILE},
+           {"a single tone curve",
+            {"mntr", "RGB ", "XYZ ", {kMatrixTags.begin(), kMatrixTags.begin() + 4}},
+            CMM_ERR_PROFILE},
            {"a curve as a table", {"prtr", "RGB ", "Lab ", with(Gamma(0x200))}, CMM_ERR_PROFILE},
            {"three inputs for four inks", {"prtr", "CMYK", "Lab ", with(SimpleLut(3, 3))}, CMM_ERR_PROFILE},
            {"four outputs into Lab", {"prtr", "RGB ", "Lab ", with(SimpleLut(3, 4))}, CMM_ERR_PROFILE},

@@ -76,9 +76,9 @@ struct Step {
   uint32_t row = 0;
 };
 
+struct Transform;
 // Fills in what the rows need between the sides that `step` names: method, channels, tables. The prepared
 // step borrows the transform's. Throws -2400 for grid positions that don't rise from one end to the other.
-struct Transform;
 void PrepareStep(const Transform& transform, const TransformStep& source, Step& step);
 
 }  // namespace qxhr::icc

@@ -225,7 +225,7 @@ void ReadLocalisedTexts(const Element& e, Tag& tag) {
   if (record_size < 12) throw BadResource();
   for (ByteReader record : e.Records(16, e.U32(kHeader), record_size)) {
     Tag& text = tag.children.emplace_back();
-    ReadFields("HHL", record, text);
+    ReadFields("HHLL", record, text);
     text.bytes = e.Slice(record.U32(8), record.U32(4));
   }
 }

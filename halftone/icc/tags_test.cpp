@@ -51,7 +51,7 @@ std::vector<Example> Examples() {
       {"measurement", Of("meas").U32(1).U32(2).U32(3).U32(4).U32(5).U32(6).U32(7), {1, 2, 3, 4, 5, 6, 7}},
       {"localised texts that share one",
        Of("mluc").U32(2).U32(12).Text("enUS").U32(4).U32(40).Text("deDE").U32(4).U32(40).U32(0),
-       {2, 12, 0x656E, 0x5553, 4, 4, 0x6465, 0x4445, 4, 4}},
+       {2, 12, 0x656E, 0x5553, 4, 40, 4, 0x6465, 0x4445, 4, 40, 4}},
       {"named colours, old",  // without a profile's header a colour has three device values
        Of("ncol").U32(0).U32(1).U8('p').U8(0).U8(0).U8('x').U8(0).U8(9).U8(8).U8(7),
        {0, 1, 2, 1, 9, 8, 7, 2}},
@@ -61,9 +61,17 @@ std::vector<Example> Examples() {
       {"function", Of("para").U16(1).U16(0).Fixed(2).Fixed(1).Fixed(0.5), {1, 0, 0x20000, 0x10000, 0x8000}},
       {"steep function", Of("para").U16(0).U16(0).Fixed(3), {0, 0, 0x30000}, {kSteepGamma}},
       {"unknown function", Of("para").U16(5).U16(0).Fixed(1).Fixed(1), {5, 0, 0x10000, 0x10000}},
-      {"sequence",
-       Of("pseq").U32(1).U32(1).U32(2).U32(0).U32(3).U32(4).Append(Description()).Append(Description()),
-       {1, 1, 2, 3, 4, 1, 0, 0, 0, 0, 1, 67, 1, 0, 0, 0, 0, 1, 67}},
+      {"sequence",  // a localised text ends at its last one's end, on a boundary of four bytes
+       Of("pseq")
+           .U32(1)
+           .U32(1)
+           .U32(2)
+           .U32(0)
+           .U32(3)
+           .U32(4)
+           .Append(Of("mluc").U32(1).U32(12).Text("enUS").U32(2).U32(28).U16('A').U16(0))
+           .Append(Description()),
+       {1, 1, 2, 3, 4, 1, 12, 0x656E, 0x5553, 2, 28, 2, 1, 0, 0, 0, 0, 1, 67}},
       {"responses",  // one channel, one measurement of one point
        Of("rcs2").U16(1).U16(1).U32(16).Text("StaA").U32(1).U32(7).U32(8).U32(9).U16(10).U16(0).U32(11),
        {1, 1, 0x53746141, 1, 7, 8, 9, 10, 0, 11}},

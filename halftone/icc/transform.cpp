@@ -88,19 +88,27 @@ int32_t GridCount(int32_t quality, int32_t flags, std::span<const CmmStage> stag
 // No row reads tables with 2 inputs, or with more than 4.
 bool RowsRead(int inputs) { return inputs == 1 || inputs == 3 || inputs == 4; }
 
+// Whether rows can apply a stage's curves in its place: they take tables, one for each of the caller's
+// samples.
+bool SuitRows(const CmmStage& stage, Space end, Space callers) {
+  const Curves* curves = stage.TableCurves();
+  const bool converts = callers == kLab && end == kXyz;
+  return curves && !converts && std::ssize(*curves) == SpaceChannels(end);
+}
+
 using CurveSet = std::unique_ptr<CMM_CURVE_SET>;
 
 // For the rows to apply at one end: the stage's own curves, where the table goes without them, or such as
 // change nothing.
-CurveSet CurvesOf(const CmmStage& stage, Space space, bool left_out_of_table) {
+CurveSet CurvesOf(const CmmStage& stage, Space end, bool left_out_of_table) {
   auto set = std::make_unique<CMM_CURVE_SET>();
-  if (const Curves* curves = left_out_of_table ? stage.TableCurves() : nullptr) {
-    set->curves = *curves;
+  if (left_out_of_table) {
+    set->curves = *stage.As<Curves>();
     return set;
   }
   Curve identity{.kind = Curve::kTable, .mode = 2, .table = {}, .function = {}};
   for (int32_t i = 0; i < 256; ++i) identity.table.push_back(257 * i);
-  set->curves.assign(SpaceChannels(space), identity);
+  set->curves.assign(SpaceChannels(end), identity);
   return set;
 }
 
@@ -141,11 +149,8 @@ TransformStep SampleStep(const Transform& transform, std::span<const CmmStage> s
 }  // namespace
 
 ChainUse Transform::Use() const {
-  ChainUse use;
-  use.gamut_check = options.flags & CMM_OPTION_GAMUT_CHECK;
-  if (use.gamut_check || (options.flags & CMM_OPTION_FROM_PCS)) use.in = in_space;
-  if (options.flags & CMM_OPTION_TO_PCS) use.out = out_space;
-  return use;
+  const bool gamut_check = options.flags & CMM_OPTION_GAMUT_CHECK;
+  return {.in = in_space, .out = out_space, .gamut_check = gamut_check};
 }
 
 std::unique_ptr<Transform> BuildTransform(std::span<CMM_PROFILE_REF> refs, int32_t quality,
@@ -164,24 +169,28 @@ std::unique_ptr<Transform> BuildTransform(std::span<CMM_PROFILE_REF> refs, int32
   transform->lab_encoding = refs.back().profile->version();
   transform->in_space = InputSpace(refs, flags);
   transform->out_space = OutputSpace(refs, flags);
-  const CmmStage& begin = list.stages.front();
-  const CmmStage& end = list.stages.back();
-  if (SpaceChannels(begin.in) != SpaceChannels(transform->in_space) ||
-      (!gamut_check && SpaceChannels(end.out) != SpaceChannels(transform->out_space))) {
+  if (!SpacesMeet(transform->in_space, list.in) ||
+      (!gamut_check && !SpacesMeet(list.out, transform->out_space))) {
     throw BadResource("a device link that is to be turned");
   }
 
   const StepKind kind = exact ? StepKind::kExact : gamut_check ? StepKind::kTable : KindOf(list);
   const bool four_inks = refs.size() == 2 && (flags & CMM_OPTION_FOUR_INK);
-  const bool leave_out = kind == StepKind::kTable && !four_inks;
+  const bool own_curves = kind == StepKind::kTable && !four_inks;
+  const CmmStage &begin = list.stages.front(), &end = list.stages.back();
+  ChainUse use = transform->Use();
   CurveSet input_curves, output_curves;
-  if (!exact && (flags & CMM_OPTION_INPUT_CURVES)) input_curves = CurvesOf(begin, begin.in, leave_out);
-  if (!exact && (flags & CMM_OPTION_OUTPUT_CURVES)) output_curves = CurvesOf(end, end.out, leave_out);
+  if (!exact && (flags & CMM_OPTION_INPUT_CURVES)) {
+    use.pass_first_curves = own_curves && SuitRows(begin, begin.in, use.in);
+    input_curves = CurvesOf(begin, begin.in, use.pass_first_curves);
+  }
+  if (!exact && (flags & CMM_OPTION_OUTPUT_CURVES)) {
+    const bool taken = use.pass_first_curves && &begin == &end;
+    use.pass_last_curves = own_curves && !taken && SuitRows(end, end.out, use.out);
+    output_curves = CurvesOf(end, end.out, use.pass_last_curves);
+  }
 
   if (kind == StepKind::kTable) {
-    ChainUse use = transform->Use();
-    use.pass_first_curves = leave_out && input_curves;
-    use.pass_last_curves = leave_out && output_curves;
     transform->steps.push_back(
         SampleStep(*transform, list.stages, single ? 0 : list.first_plan_stages, use, four_inks));
   } else {
