@@ -145,10 +145,23 @@ void InkLayerManager::AddLayer(std::span<const LayerInk> inks, const InkLayerSet
   layers_.push_back(std::move(made));
 }
 
-uint8_t InkLayerManager::Layer::OfSum(int32_t sum) const {
-  if (percent < 0) return sum == 0 ? level : Constant(percent);
-  const int64_t share = (int64_t{percent} * sum + 50) / 100;
-  return share == 0 ? level : LayerLevel(*tone, share);
+void InkLayerManager::Layer::Make(std::span<const int32_t> sums, int32_t largest, uint8_t* made) const {
+  const uint8_t without = level, constant = Constant(percent);
+  if (percent < 0) {
+    for (const int32_t sum : sums) *made++ = sum == 0 ? without : constant;
+    return;
+  }
+  // A larger share than a full ink changes nothing more, so that all fits 32 bits.
+  constexpr uint32_t kFull = 65535;
+  const uint32_t factor = static_cast<uint32_t>(percent);
+  const auto most = static_cast<int32_t>(
+      std::min<int64_t>(largest, (int64_t{100} * kFull + factor) / std::max<uint32_t>(factor, 1)));
+  const uint8_t* inverse = tone->inverse16.data();
+  for (const int32_t sum : sums) {
+    const uint32_t share = (factor * static_cast<uint32_t>(std::min(sum, most)) + 50) / 100;
+    const uint8_t printed = inverse[std::min(share, kFull)];
+    *made++ = share == 0 ? without : std::max<uint8_t>(printed, 1);
+  }
 }
 
 void InkLayerManager::Apply(std::span<uint8_t* const> planes, ptrdiff_t step, int32_t pixels) {
@@ -191,20 +204,28 @@ std::vector<size_t> InkLayerManager::ChangedPlanes() const {
 // Leaves what each pixel's sum has become.
 void InkLayerManager::Limit(std::span<uint8_t* const> planes, ptrdiff_t step, std::span<int32_t> sums) {
   if (limit_ < 0) return;
+  // Most pixels change neither themselves nor the largest sum.
+  const auto known = static_cast<int32_t>(std::min<int64_t>(limit_, largest_sum_));
+  int32_t above = 0;  // negative when any sum is
+  for (const int32_t sum : sums) above |= known - sum;
+  if (above >= 0) return;
   for (size_t pixel = 0; pixel < sums.size(); ++pixel) {
     int32_t& sum = sums[pixel];
     if (sum <= limit_) {
       largest_sum_ = std::max<int64_t>(largest_sum_, sum);
       continue;
     }
-    const int64_t factor = (int64_t{2000} * limit_ + sum) / (int64_t{2} * sum);  // of 1000
+    // Of 1000. Doubles hold these whole numbers and divide faster.
+    const auto factor = static_cast<uint32_t>((2000.0 * limit_ + sum) / (2.0 * sum));
     int64_t reduced = 0;
     for (const size_t plane : counted_) {
       if (!planes[plane]) continue;
-      uint8_t& level = planes[plane][static_cast<ptrdiff_t>(pixel) * step];
+      uint8_t& sample = planes[plane][static_cast<ptrdiff_t>(pixel) * step];
       const ToneTable& tone = *tones_[plane];
+      uint8_t level = sample;
       if (factor < 1000)
-        level = tone.inverse16[static_cast<size_t>((tone.forward16i[level] * factor + 500) / 1000)];
+        level = tone.inverse16[(static_cast<uint32_t>(tone.forward16i[level]) * factor + 500) / 1000];
+      sample = level;
       reduced += tone.forward16i[level];
     }
     largest_sum_ = std::max(largest_sum_, reduced);
@@ -219,10 +240,11 @@ void InkLayerManager::MakeLayers(std::span<uint8_t* const> planes, ptrdiff_t ste
   for (size_t i = 0; i < layers_.size(); ++i) {
     const Layer& layer = layers_[i];
     const uint8_t* source = planes[source_plane_];
-    for (size_t pixel = 0; pixel < sums.size(); ++pixel)
-      made[i][pixel] = layer.from_channel
-                           ? layer.values[source ? source[static_cast<ptrdiff_t>(pixel) * step] : 0]
-                           : layer.OfSum(std::min(sums[pixel], largest_layer_sum_));
+    if (!layer.from_channel)
+      layer.Make(sums, largest_layer_sum_, made[i].data());
+    else
+      for (size_t pixel = 0; pixel < sums.size(); ++pixel)
+        made[i][pixel] = layer.values[source ? source[static_cast<ptrdiff_t>(pixel) * step] : 0];
   }
   for (size_t i = 0; i < layers_.size(); ++i)
     if (uint8_t* target = planes[layers_[i].plane])

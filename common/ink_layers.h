@@ -79,7 +79,7 @@ class InkLayerManager {
     std::shared_ptr<const ToneTable> tone;
     bool from_channel;
     std::array<uint8_t, 256> values;  // by the source's level
-    uint8_t OfSum(int32_t sum) const;
+    void Make(std::span<const int32_t> sums, int32_t largest, uint8_t* made) const;
   };
 
   void AddLayer(std::span<const LayerInk> inks, const InkLayerSettings::Layer& layer);

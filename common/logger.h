@@ -34,11 +34,11 @@ void WriteNewlineTo(const char* path);
 uint32_t GetDate(int32_t* year, int32_t* month, int32_t* day);
 uint32_t GetTime(int32_t* hour, int32_t* minute, int32_t* second);
 
-// The page description as text, for the trace of a page's start. They run before anything is checked: at most
-// 10 records, 20 codes and 20 custom parameters of a list are read.
-void DumpBaseInfo(const char* path, const BASE_INFO* base);
-void DumpColorConvChInfo(const char* path, int32_t count, const CCC* records);
-void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images);
-void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions);
+// The page description as text, for the trace of a page's start: lines with `depth` more tabs. They run
+// before anything is checked: at most 10 records, 20 codes and 20 custom parameters of a list are read.
+void DumpBaseInfo(const char* path, const BASE_INFO* base, int depth = 0);
+void DumpColorConvChInfo(const char* path, int32_t count, const CCC* records, int depth = 0);
+void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images, int depth = 0);
+void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions, int depth = 0);
 
 }  // namespace qxhr

@@ -40,10 +40,19 @@ std::string CustomParam(const QXHR_CUSTOM_PARAM& param) {
   return text;
 }
 
+void WriteLines(const char* path, const std::string& text, int depth) {
+  std::string lines;
+  for (const char c : text) {
+    if (lines.empty() || lines.back() == '\n') lines.append(static_cast<size_t>(depth), '\t');
+    lines += c;
+  }
+  WriteTextTo(path, lines.c_str());
+}
+
 }  // namespace
 
-void DumpBaseInfo(const char* path, const BASE_INFO* base) {
-  if (!base) return WriteTextTo(path, "\t p_base_info == NULL\n");
+void DumpBaseInfo(const char* path, const BASE_INFO* base, int depth) {
+  if (!base) return WriteLines(path, "\t p_base_info == NULL\n", depth);
   std::string text = "\t p_base_info\n";
   text += MessageText("\t\t paper_size_id = %d\n", base->paper_size_id);
   text += MessageText("\t\t paper_size_x = %d\n", base->paper_size_x);
@@ -58,11 +67,11 @@ void DumpBaseInfo(const char* path, const BASE_INFO* base) {
     text += MessageText("\t\t\t\t use_conv_num = %d\n", group.use_conv_num);
     text += "\t\t\t\t p_use_conv_index = " + Numbers(group.use_conv_num, group.p_use_conv_index);
   }
-  WriteTextTo(path, text.c_str());
-  DumpColorConvChInfo(path, base->color_conv_ch_info_num, base->p_color_conv_ch_info);
+  WriteLines(path, text, depth);
+  DumpColorConvChInfo(path, base->color_conv_ch_info_num, base->p_color_conv_ch_info, depth);
 }
 
-void DumpColorConvChInfo(const char* path, int32_t count, const CCC* records) {
+void DumpColorConvChInfo(const char* path, int32_t count, const CCC* records, int depth) {
   std::string text = MessageText("\t\t color_conv_ch_info_num = %d\n", count);
   if (!records) text += "\t\t p_color_conv_ch_info = NULL\n";
   for (int32_t i = 0; records && i < std::min(count, kMostRecords); ++i) {
@@ -74,11 +83,11 @@ void DumpColorConvChInfo(const char* path, int32_t count, const CCC* records) {
     text += "\t\t\t p_conv_info_index = " + Numbers(values, record.p_conv_info_index);
     text += "\t\t\t p_color_conv_ch_value = " + Numbers(values, record.p_color_conv_ch_value);
   }
-  WriteTextTo(path, text.c_str());
+  WriteLines(path, text, depth);
 }
 
-void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images) {
-  if (!images) return WriteTextTo(path, "\t p_image_info = NULL\n");
+void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images, int depth) {
+  if (!images) return WriteLines(path, "\t p_image_info = NULL\n", depth);
   std::string text = MessageText("\t image_info_num = %d\n\t p_image_info\n", count);
   for (int32_t i = 0; i < std::min(count, kMostRecords); ++i) {
     const IMAGE_INFO& image = images[i];
@@ -93,11 +102,11 @@ void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images) {
     text += image.p_data_ch_code ? Numbers(image.data_ch_num, image.p_data_ch_code) : "NULL\n";
     text += MessageText("\t\t\t bytes_for_next_pixel = %d\n", image.bytes_for_next_pixel);
   }
-  WriteTextTo(path, text.c_str());
+  WriteLines(path, text, depth);
 }
 
-void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions) {
-  if (!conversions) return WriteTextTo(path, "\t p_conv_info == NULL\n");
+void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions, int depth) {
+  if (!conversions) return WriteLines(path, "\t p_conv_info == NULL\n", depth);
   std::string text = MessageText("\t conv_info_num = %d\n\t p_conv_info\n", count);
   for (int32_t i = 0; i < std::min(count, kMostRecords); ++i) {
     const CONV_INFO& conversion = conversions[i];
@@ -116,7 +125,7 @@ void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions)
       text += CustomParam(conversion.p_custom_param[k]);
     }
   }
-  WriteTextTo(path, text.c_str());
+  WriteLines(path, text, depth);
 }
 
 }  // namespace qxhr

@@ -89,9 +89,9 @@ void CNmApiLog::EnterInitialize(const NMIF_INIT_PARAM& init) {
       .Number("\t\t ht_image_info_num", init.ht_image_info_num)
       .Number("\t\t ht_conv_info_num", init.ht_conv_info_num);
   const char* path = block.Flush();
-  DumpBaseInfo(path, init.p_base_info);
-  DumpImageInfo(path, init.ht_image_info_num, init.p_image_info);
-  DumpConvInfo(path, init.ht_conv_info_num, init.p_conv_info);
+  DumpBaseInfo(path, init.p_base_info, depth_);
+  DumpImageInfo(path, init.ht_image_info_num, init.p_image_info, depth_);
+  DumpConvInfo(path, init.ht_conv_info_num, init.p_conv_info, depth_);
   block.Pointer("\t\t log", init.log);
 }
 

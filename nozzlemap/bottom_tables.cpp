@@ -5,8 +5,6 @@
 namespace qxhr {
 namespace {
 
-int64_t DivideUp(int64_t value, int64_t by) { return value > 0 ? (value + by - 1) / by : value / by; }
-
 class BottomTables {
  public:
   BottomTables(NmPlan& plan, int64_t sub_scans, int fold_cycle)
@@ -223,7 +221,7 @@ int BottomTables::TailMaskNozzles(const NmPlannedRule& tail, const NmScan& scan,
         scan.nozzles().end - (side ? side->nozzles[step % side->cycle()].first : body.nozzles[step].end);
   else if (!has(kNmModeTailWalk) && scan.number >= fold_cycle_ - 1)
     return before;
-  nozzles -= DivideUp(feed - last_feed, pitch_);
+  nozzles -= NmDivideUp(feed - last_feed, pitch_);
   return int(std::clamp<int64_t>(nozzles, 0, tail.nozzles[scan.step].size()));
 }
 

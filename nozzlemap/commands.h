@@ -38,7 +38,6 @@ class NmCommandWriter {
       : environment_(environment), info_(info) {}
   virtual ~NmCommandWriter() = default;
 
-  const NmCommandInfo& info() const { return info_; }
   virtual bool keeps_records() const { return false; }  // tells the host by records, writes no commands
 
   int32_t suppress = 0;  // NmWriterFlags::suppress

@@ -18,8 +18,6 @@ constexpr Result kFromEngine = Result{QXHR_ERR_INTERNAL} | Result{kFromOutput};
 constexpr int32_t kDefaultBaseUnit = 14400, kDefaultBaseResolution = 2880;
 constexpr double kBorder = 5.0, kInch = 25.4;  // mm; from the paper's edge that the printer counts on
 
-int64_t DivideUp(int64_t value, int64_t by) { return (value + by - 1) / by; }
-
 int32_t Whole(double value) {
   if (!(std::abs(value) < INT32_MAX)) throw QxhrException(QXHR_ERR_INTERNAL, "page too large");
   return static_cast<int32_t>(value);
@@ -149,7 +147,7 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
         std::max(params.h_size, bytes(double(init.p_base_info->paper_size_x) * params.resolution_x / page_x));
   const int64_t lines =
       params.core_job ? image.image_size_y : int64_t{*top} * image.image_res_y / page_y + image.image_size_y;
-  params.length = Whole(double(DivideUp(lines * params.resolution_y, image.image_res_y)));
+  params.length = Whole(double(NmDivideUp(lines * params.resolution_y, image.image_res_y)));
   params.left_offset =
       Whole(std::ceil(double(int64_t{init.leftMargin} * image.image_res_x / page_x) * scale));
   params.ink_num = Whole(double(init.inkNum) * init.p_base_info->out_group_info_num);
@@ -276,12 +274,12 @@ Result CNmifContext::WriteGeometry(const NMIF_INIT_PARAM& init, int64_t length) 
     command_y = head.command_resolution_y;
     SetResolutionBase(y, x, y);
     const int64_t head_top = y * top / page_y, head_bottom = y * bottom / page_y;
-    const int64_t head_height = DivideUp(height * y, page_y);
+    const int64_t head_height = NmDivideUp(height * y, page_y);
     Write(kParamCommandPageLength, std::max(head_height - head_bottom - head_top, length));
     Write(kParamCommandTop, int64_t(double(y) * kBorder / kInch) - head.offarea_top32);
     const int64_t net_length = length - params_.length + head.net_length;
     Write(kParamCommandBottom, head.offarea_bottom32 + net_length + head_bottom);
-    Write(kParamCommandPaperWidth, DivideUp(width * x, page_x));
+    Write(kParamCommandPaperWidth, NmDivideUp(width * x, page_x));
     Write(kParamCommandPaperHeight, head_height);
   } else {
     SetResolutionBase(command_y, command_x, page_x);

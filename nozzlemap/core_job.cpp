@@ -117,14 +117,19 @@ void NmCoreJob::StartPage(const uint8_t* ink_codes) {
 void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
   std::vector<NmInkPlane> planes;
   const std::vector<uint8_t> codes = MapPlanes(plane_codes, planes);
-  // Shorter pages than the resource plans for go on with blank lines.
-  page_lines_ = PageLines(std::max(setup_.length, resource_.minimum_length));
+  page_lines_ = PageLines(resource_.PlannedLength(setup_.length));
   window_lines_ = scan_count_ = next_position_ = 0;
   scans_ended_ = page_extended_ = false;
   logic_.StartPage(page_lines_, codes);
   masks_.StartPage(codes);
   scan_position_ = logic_.FirstScan();
-  if (resource_.has(kNmUnitBottomStart)) logic_.BottomStart();  // such units need a page that has one
+  if (resource_.has(kNmUnitBottomStart)) {
+    try {
+      logic_.BottomStart();
+    } catch (const NmError&) {
+      // The page has no place where it could change to the mode for its bottom, and prints all the same.
+    }
+  }
   UpdateNeededLines();
 
   const bool blank_rows_too = records() && writer_->keep_blank_lines;
@@ -176,13 +181,15 @@ void NmCoreJob::CheckBand(const NM_RASTERDATA& band) {
     NmCheck(next_position_ < setup_.length, 10117);
     return;
   }
-  const int64_t end = int64_t{band.v_position} + band.v_size - top_margin(), page = PageLines(setup_.length);
+  const int64_t end = int64_t{band.v_position} + band.v_size - top_margin(),
+                page = PageLines(resource_.PlannedLength(setup_.length));
   // More lines may follow: no scan must take the page's end into account yet.
   const int64_t lines = end + logic_.LinesOfBottom();
   if (lines <= page_lines_) return;
   NmCheck(page >= 1 && end <= INT32_MAX - int64_t{top_margin()}, 10117);
-  page_lines_ = std::min<int64_t>((lines + page - 1) / page * page, INT32_MAX - int64_t{top_margin()});
+  page_lines_ = std::min<int64_t>(NmDivideUp(lines, page) * page, INT32_MAX - int64_t{top_margin()});
   page_extended_ = true;
+  scans_ended_ = false;
 }
 
 void NmCoreJob::DrawData(const NM_RASTERDATA& band) {
@@ -237,11 +244,9 @@ void NmCoreJob::RunScans() {
       page_extended_ = false;
       const int64_t position = logic_.Replan(kNmLongerPage, page_lines_);
       NmCheck(position >= scan_position_, 10803);
-      if (position > scan_position_) {
-        scan_position_ = position;
-        UpdateNeededLines();
-        return;
-      }
+      scan_position_ = position;
+      UpdateNeededLines();
+      continue;
     }
     if (!(setup_.flags & kMovesByJob) && logic_.IsSpecialScan(scan_count_)) {
       writer_->AdvancePass(false);

@@ -29,7 +29,8 @@ class NmCoreJob : public NmJob {
   void GetValue(int32_t kind, void* record) override;
   void SetValue(int32_t kind, const void* record) override;
   int64_t PaperRest() const override {
-    return next_position_ - top_margin() + logic_.LowestRow() - writer_->vertical_position;
+    return std::max<int64_t>(next_position_ - top_margin(), 0) + logic_.LowestRow() -
+           writer_->vertical_position;
   }
 
  private:

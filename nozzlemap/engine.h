@@ -52,6 +52,10 @@ inline size_t NmSize(uint64_t bytes) {
   return static_cast<size_t>(bytes);
 }
 
+inline int64_t NmDivideUp(int64_t value, int64_t by) {
+  return value > 0 ? (value + by - 1) / by : value / by;
+}
+
 // A record that came as a bare pointer.
 template <class T>
 T NmValueOf(const void* record) {

@@ -8,8 +8,6 @@ namespace {
 
 constexpr int kTopOffsetByRows = 7;
 
-int64_t DivideUp(int64_t value, int64_t by) { return value > 0 ? (value + by - 1) / by : value / by; }
-
 NmRange Moved(NmRange range, int by) { return {range.first - by, range.end - by}; }
 
 template <class T>
@@ -327,7 +325,7 @@ NmGroupView NmLogicEngine::QueryGroup(int group, int ink_index) const {
 
   // Nozzles outside the page stay idle.
   const auto nozzle_at = [&](int64_t page_line) {
-    return std::clamp<int64_t>(DivideUp(page_line - line, pitch), 0, std::max<int64_t>(end, 0));
+    return std::clamp<int64_t>(NmDivideUp(page_line - line, pitch), 0, std::max<int64_t>(end, 0));
   };
   const int64_t moved = ink.shift + fold_shift_;
   int64_t first = std::max(nozzle_at(0), moved + marks_.printing.first);
@@ -411,8 +409,8 @@ int64_t NmLogicEngine::ExtraHeadLines() const {
 NmLogicEngine::Bottom NmLogicEngine::BottomStart() {
   constexpr int32_t kAtRuleStart = 2;
   const int64_t pitch = plan_.mode->pitch;
-  int64_t line =
-      DivideUp(int64_t{resource_.resolution_y} * resource_.page_rest, resource_.length_unit) + reach_.length;
+  int64_t line = NmDivideUp(int64_t{resource_.resolution_y} * resource_.page_rest, resource_.length_unit) +
+                 reach_.length;
   page_bottom_ = line + resource_.bottom_override;
   if (resource_.bottom_override == 0) {
     int64_t start = INT16_MIN, end = 0;
@@ -439,8 +437,8 @@ NmLogicEngine::Bottom NmLogicEngine::BottomStart() {
     if (rule->code != kNmFirstSide)
       NmCheck(scan.number < plan_.lengths[rule->code == kNmExit ? kNmStageExit : kNmStageBody], 30809);
   }
-  const int64_t position = scan.position + pitch * scan.nozzles().first + reach_.smallest_offset;
-  return {position, page_bottom_ - position};
+  const int64_t position = scan.position + pitch * scan.nozzles().first;
+  return {position + reach_.smallest_offset, page_bottom_ - position};
 }
 
 // Answers a question about another scan; the current one stands again afterwards.

@@ -76,14 +76,15 @@ class NmLogicEngine {
   int64_t smallest_offset() const { return reach_.smallest_offset; }
   const std::vector<NmNozzleRow>& rows() const { return rows_; }
   int64_t HeadSpan() const;  // raster lines
-  int64_t ExtraHeadLines()
-      const;  // that shifted rows add to the head, less those of groups that it doesn't use
+  // What shifted rows add to the head, less the lines of groups that it doesn't use.
+  int64_t ExtraHeadLines() const;
   int64_t shifted_lines() const { return shifted_lines_; }
 
   // At the page's end: where scans differ from those on a longer page. 0 when the body goes on to the end.
   int64_t LinesOfBottom() const;
 
-  // Where the page would go on in the mode for its bottom, and how far that is from the bottom.
+  // Where the page would go on in the mode for its bottom: the line of the nozzle row furthest up, and how
+  // far the lowest row is from the bottom.
   struct Bottom {
     int64_t position, distance;
   };

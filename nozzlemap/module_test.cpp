@@ -49,12 +49,18 @@ TEST(Module, SimpleTransformSendsItsBandsAsTheyAre) {
   ASSERT_EQ(host.EndPage(), 0u);
   EXPECT_EQ(host.commands, block) << "a full band has nothing left for the page's end";
 
-  TestHost headed = SimpleHost();
-  headed.Set(814, 1);
-  ASSERT_EQ(headed.StartPage(16, 4, {0}, 2), 0u);
-  ASSERT_EQ(headed.Band(page, 0, 4), 0u);
-  headed.commands.resize(14);
-  EXPECT_EQ(headed.commands, Hex("1B 69 4B 04 01 02 00 04 00 02 08 00 00 00 "));
+  // The long form names the head, and inks can be on others.
+  for (const auto& [offsets, header] :
+       {std::pair{std::vector<int32_t>{}, "1B 69 4B 04 01 02 00 04 00 02 08 00 00 00 "},
+        {{3}, "1B 69 4B 04 01 02 00 04 00 05 08 00 00 00 "}}) {
+    TestHost headed = SimpleHost();
+    headed.Set(814, 1);
+    headed.SetList(863, offsets);
+    ASSERT_EQ(headed.StartPage(16, 4, {0}, 2), 0u);
+    ASSERT_EQ(headed.Band(page, 0, 4), 0u);
+    headed.commands.resize(14);
+    EXPECT_EQ(headed.commands, Hex(header));
+  }
 }
 
 TEST(Module, SimpleTransformStepsOverBlankBands) {
@@ -348,6 +354,7 @@ TEST(Module, WritesItsTraceOnlyWhenAsked) {
     host.Print(page, {0}, 1);
     EXPECT_FALSE(std::filesystem::exists(file));
     host.log.flags = kLogModuleApi;
+    host.log.enabled = 1;
     host.Set(838, 300);
     host.Print(page, {0}, 1);
     host.logger = nullptr;
@@ -359,11 +366,11 @@ TEST(Module, WritesItsTraceOnlyWhenAsked) {
   const std::string text{std::istreambuf_iterator<char>(stream), {}};
   size_t at = 0;
   for (const char* line :
-       {"[NMIF_Initialize]\n", "\t[NM_GetResourceDataSize]\n", "\t\t dest_size = ", "\t\t return_code = 0\n",
-        "\t[NM_DecompressResource]\n", "\t\t p_dest = ", "\t\t dest_size = ", "\t\t p_IDCode = 0h\n",
-        "\t[NM_StartPage]\n", "\t\t return_code = 0\n", "[NMIF_DoNozzleMap]\n", "\t[NM_DrawData]\n",
-        "\t[NM_EndPage]\n", "[NMIF_Terminate]\n", "\t[NM_EndJob]\n", "\t\t return\n\n",
-        "\t return_code = 0\n"}) {
+       {"[NMIF_Initialize]\n", "\n\t\t p_base_info\n", "\t[NM_GetResourceDataSize]\n",
+        "\t\t dest_size = ", "\t\t return_code = 0\n", "\t[NM_DecompressResource]\n",
+        "\t\t p_dest = ", "\t\t dest_size = ", "\t\t p_IDCode = 0h\n", "\t[NM_StartPage]\n",
+        "\t\t return_code = 0\n", "[NMIF_DoNozzleMap]\n", "\t[NM_DrawData]\n", "\t[NM_EndPage]\n",
+        "[NMIF_Terminate]\n", "\t[NM_EndJob]\n", "\t\t return\n\n", "\t return_code = 0\n"}) {
     at = text.find(line, at);
     ASSERT_NE(at, std::string::npos) << line << "in\n" << text;
   }

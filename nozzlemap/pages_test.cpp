@@ -56,9 +56,8 @@ TEST(Pages, CoreJobPrintsEveryDot) {
   NmCoreModel headed = InterleavedModel(kInks, 5, 2);
   headed.compression = -2;
   headed.command_flags = 4;
-  NmCoreModel bottom_start = InterleavedModel(kInks, 5, 2);  // a shorter page would have none
+  NmCoreModel bottom_start = InterleavedModel(kInks, 5, 2);  // which the shortest pages don't have
   bottom_start.flags = 1 << 1;
-  bottom_start.minimum_length = 4;
   NmCoreModel counted_back = InterleavedModel(far_apart, 16, 5);
   counted_back.modes[0].rules[0].end = -1;  // the last line, as 0 is
   for (const Case& c : {Case{"single pass", InterleavedModel(kInks, 8, 1), 1},
@@ -303,7 +302,7 @@ TEST(Pages, EndWhereTheHostEndsThem) {
   for (const int rule : {4, 5}) exit.modes[0].rules[rule].table_b = {2};
   exit.modes[0].exit = {{5, 0, 0}};
   for (const bool roll : {true, false}) {
-    for (NmCoreModel model : {lead_out, exit}) {
+    for (NmCoreModel model : {lead_out, exit, InterleavedModel({{0, 0x4B, 0}}, 1, 1)}) {
       model.paper_sources = 1 | 1 << 3;
       TestHost host({{256, model.Item()}}, true);
       if (roll) host.Set(775, 3);

@@ -145,6 +145,12 @@ struct NmResource {
   bool has(NmUnitFlag flag) const { return flags & flag; }
 
   int32_t top_offset = 0, top_offset_kind = 0, top_margin = 0, bottom_margin = 0, minimum_length = 0;
+  // Pages shorter than the minimum go on with blank lines. No head needs more than the most of them; a
+  // damaged minimum would.
+  int32_t PlannedLength(int32_t length) const {
+    constexpr int32_t kMostLines = 1 << 16;
+    return std::max(length, std::min(minimum_length, kMostLines));
+  }
   int32_t reported_position = 0, bottom_override = 0;
   int32_t limit_value = 0, limit_kind = 0, limit_from_first = 0, limit_add = 0;
   std::vector<uint8_t> group_use;  // by group

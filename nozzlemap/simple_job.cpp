@@ -65,7 +65,7 @@ void NmSimpleTransformJob::StartPage(const uint8_t* ink_codes) {
     if (head_) {
       std::vector<uint8_t> colours;
       for (const Ink& ink : inks_) colours.push_back(ink.colour);
-      head_->logic.StartPage(std::max(setup_.length, head_->resource.minimum_length), colours);
+      head_->logic.StartPage(head_->resource.PlannedLength(setup_.length), colours);
       head_->logic.FirstScan();
     }
     writer_.vertical_position = std::min<int64_t>(-paper_rest_.value_or(0), 0);

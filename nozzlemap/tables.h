@@ -14,9 +14,8 @@ namespace qxhr {
 struct NmTblNozzleMask {
   struct Row {
     std::vector<int16_t> starts;  // ascending nozzles at which each step begins
-    std::vector<int16_t>
-        values;                 // of each step: which of the row's inks prints; negative: the nozzle is idle
-    std::vector<uint8_t> inks;  // of each step, with `substitution`
+    std::vector<int16_t> values;  // of each step: the row's ink that prints; negative: the nozzle is idle
+    std::vector<uint8_t> inks;    // of each step, with `substitution`
   };
   // Which of the rows print a page's inks.
   struct InkMap {
