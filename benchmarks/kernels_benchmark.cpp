@@ -1,11 +1,13 @@
-// Speed of separation and halftoning on photo-like lines, one thread. Items are output pixels for separation
-// and plane pixels for halftoning, so that items_per_second reads directly against the goals.
+// Speed of separation, halftoning and raster compression on photo-like lines, one thread. Items are output
+// pixels for separation and plane pixels for halftoning, so that items_per_second reads directly against the
+// goals.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
 #include <cmath>
 #include <random>
 
+#include "core/output/line_compressor.h"
 #include "halftone/kernels/diffusion.h"
 #include "halftone/kernels/separation.h"
 
@@ -145,6 +147,22 @@ void Diffuse(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kWidth * 2 * count);
 }
 BENCHMARK(Diffuse)->Args({1, 4, 6})->Args({2, 4, 6})->Args({1, 12, 5});
+
+// Eight lines of CMYK, as a VSL3 printer gets them; four times the speed of zlib's level 1 is the goal.
+void Compress(benchmark::State& state) {
+  std::vector<uint8_t> pixels, code;
+  for (int line = 0; line < 8; ++line) {
+    const std::vector<uint8_t> photo = PhotoLine(kWidth, 4, line);
+    pixels.insert(pixels.end(), photo.begin(), photo.end());
+  }
+  for (auto _ : state) {
+    code.clear();
+    CompressLines({kRasterCmyk, kWidth, 8, size_t{4} * kWidth, pixels.data()}, false, code);
+    benchmark::DoNotOptimize(code.data());
+  }
+  state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(pixels.size()));
+}
+BENCHMARK(Compress);
 
 }  // namespace
 }  // namespace qxhr

@@ -1,5 +1,5 @@
 // A large page through the core with the real halftone module, up to the rows that the host gets: what more
-// threads bring, and what smaller bands cost.
+// threads bring, and what smaller bands and layers cost.
 #include <benchmark/benchmark.h>
 
 #include "core/pipeline/test_host.h"
@@ -22,7 +22,9 @@ std::vector<uint8_t> Picture(int32_t sample_bytes) {
 void Page(benchmark::State& state) {
   const auto threads = static_cast<int32_t>(state.range(0)), lines = static_cast<int32_t>(state.range(1));
   const auto sample_bytes = static_cast<int32_t>(state.range(2)) / 8;
-  TestHost host({.params = {{kParamThreadCount, threads}}, .real_halftone = true});
+  const auto layers = static_cast<int32_t>(state.range(3));
+  TestHost host(
+      {.params = {{kParamThreadCount, threads}, {kParamStackedLayerCount, layers}}, .real_halftone = true});
   host.keep_rows = false;
   IMAGE_INFO& image = host.images[0];
   image = {600,
@@ -49,10 +51,10 @@ void Page(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * int64_t{kWidth} * kHeight);
 }
 BENCHMARK(Page)
-    ->ArgNames({"threads", "band", "bits"})
-    ->ArgsProduct({{1, 2, 4, 8}, {64, kHeight}, {8}})
-    ->Args({1, 64, 16})
-    ->Args({8, 64, 16})
+    ->ArgNames({"threads", "band", "bits", "layers"})
+    ->ArgsProduct({{1, 2, 4, 8}, {64, kHeight}, {8}, {0}})
+    ->ArgsProduct({{1, 8}, {64}, {16}, {0}})
+    ->ArgsProduct({{1}, {64}, {8}, {1, 2, 4}})
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 

@@ -1,12 +1,18 @@
 // How fast a large page prints, the whole road from the host's picture to its spool function: output pixels a
-// second, what each stage takes of the time, and the peak memory. Run it while nothing else does.
+// second, what each stage takes of the time, and the peak memory; then pages that hosts take as pixels or
+// rows. Run it while nothing else does.
+#include <malloc.h>
+
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <fstream>
+#include <span>
 
+#include "qxhr/params.h"
 #include "tests/sample_host.h"
 
 using namespace qxhr;
@@ -21,6 +27,7 @@ double PeakMemory() {
   std::ifstream status("/proc/self/status");
   for (std::string line; std::getline(status, line);)
     if (line.starts_with("VmHWM:")) megabytes = std::atof(line.c_str() + 6) / 1024;
+  malloc_trim(0);  // else it counts what earlier pages left behind
   std::ofstream("/proc/self/clear_refs") << "5";
   return megabytes;
 }
@@ -32,6 +39,8 @@ struct Time {
 // Of the fastest of three pages. The host drops what it gets.
 Time PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Image& band) {
   SampleHost host({.mode = mode, .threads = threads, .spool_type = spool_type, .keep = false});
+  int32_t blur_size = 3;
+  host.Must(QXHR_PrvSetValue(host.instance, kParamGeometricBlurSize, &blur_size, 1));
   host.Must(QXHR_StartJob(host.instance));
   Time fastest;
   for (int page = 0; page < 3; ++page) {
@@ -51,6 +60,26 @@ Time PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Imag
   }
   host.Must(QXHR_EndJob(host.instance));
   return fastest;
+}
+
+struct Row {
+  const char* name;
+  int32_t spool_type;
+  SampleMode mode;
+};
+
+// Against the first row.
+void Compare(std::span<const Row> rows, Image& band) {
+  for (const int32_t threads : {1, 8}) {
+    double first = 0;
+    for (const Row& row : rows) {
+      PeakMemory();
+      const Time time = PrintPage(row.mode, threads, row.spool_type, band);
+      if (first == 0) first = time.wall;
+      std::printf("%-18s%8d%12.1f%10.2f%10.1f\n", row.name, threads, 1e-6 * kWidth * kHeight / time.wall,
+                  time.wall / first, PeakMemory());
+    }
+  }
 }
 
 }  // namespace
@@ -76,4 +105,18 @@ int main() {
                   share(printed.processors - halftoned.processors), PeakMemory());
     }
   }
+
+  // Against printer commands, whose way ends with the nozzles.
+  constexpr SampleMode kScreening{SampleMode::kScreening, 1}, kDiffusion{SampleMode::kDiffusion, 1};
+  constexpr const char* kHead = "\n%-18s%8s%12s%10s%10s\n";
+  std::printf(kHead, "screening", "threads", "Mpixels/s", "time", "peak MB");
+  Compare(std::array{Row{"commands", QXHR_SPOOL_COMMANDS, kScreening},
+                     Row{"type 5", QXHR_SPOOL_VSL3, kScreening}},
+          band);
+  std::printf(kHead, "error diffusion", "threads", "Mpixels/s", "time", "peak MB");
+  Compare(std::array{Row{"commands", QXHR_SPOOL_COMMANDS, kDiffusion},
+                     Row{"type 7", QXHR_SPOOL_DIRECT_7, kDiffusion},
+                     Row{"type 6", QXHR_SPOOL_DIRECT_6, kDiffusion},
+                     Row{"  soft edges", QXHR_SPOOL_DIRECT_6, kSoftEdges}},
+          band);
 }

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "halftone/engine/context.h"
+#include "halftone/engine/colour_tables.h"
 #include "halftone/engine/dot_levels.h"
 #include "halftone/engine/grid.h"
 

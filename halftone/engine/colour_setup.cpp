@@ -329,7 +329,7 @@ std::vector<int32_t> PlacesOnResourceGrid(const SharedSepLut& table, const OZR_C
 OzrResourceSet BuildResourceSet(const EngineJob& job, const HalftoneContext& context, int32_t lut_kind,
                                 int32_t grid_size) {
   const bool duty_per_ink = CheckDutyTables(job);
-  const bool adjust = context.correction_flags.adjust == 1;
+  const bool adjust = context.corrections.adjust;
   const ColorLutRecord& record = context.lut;
   OzrResourceSet set;
   set.job_gamma = context.selection.double_gamma;

@@ -2,66 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
-#include "halftone/engine/ink_sets.h"
 #include "halftone/engine/planes.h"
+#include "halftone/engine/test_job.h"
 
 namespace qxhr {
 namespace {
-
-// A job of one ink set with hand-made tables: 3 nodes per axis, every ink of a node = its first input.
-struct Job {
-  EngineJob job;
-  ColorLutRecord record;
-  std::vector<uint8_t> nodes, curve, screen, amounts, phases;
-  int32_t kind = 3, grid_size = 64;
-
-  explicit Job(int32_t output_type) {
-    job.image.input_type = kInputRgb;
-    job.halftone.output_type = output_type;
-    job.halftone.bit_per_color = 1;
-    job.ink_set = *OZR_LookupInkSet(output_type, 1, 0);
-    const auto inks = static_cast<int32_t>(job.ink_set.plane_list.size());
-    for (int node = 0; node < 27; ++node) nodes.insert(nodes.end(), inks, std::array{0, 128, 255}[node / 9]);
-    curve = {255, 100, 0};
-    record.format = 1;
-    record.gamma = 180;
-    record.colour_gamma = record.mono_gamma = {100, 100};
-    record.grid = {3, inks, 3, job.ink_set.plane_list, {0, 128, 255}, {}};
-    record.curve = {1, 1, 3, {}, {0, 128, 255}, {}};
-    for (int i = 0; i < 16; ++i) screen.insert(screen.end(), {0, static_cast<uint8_t>(i % 4 * 4)});
-    for (int level = 0; level < 256; ++level)
-      amounts.insert(amounts.end(), {static_cast<uint8_t>(level * 16), static_cast<uint8_t>(level / 16)});
-    for (int slot = 0; slot < 32; ++slot) phases.insert(phases.end(), {0, 1, 0, 0, 1, 0});
-  }
-
-  OzrResourceSet Build() {
-    record.grid->data = ByteReader(nodes);
-    record.curve->data = ByteReader(curve);
-    record.container = ByteReader(nodes);
-    HalftoneContext context;
-    context.selection.double_gamma = {100, 100};
-    context.lut = record;
-    for (const int32_t code : job.ink_set.ink_list) {
-      DotModelInk ink;
-      ink.ink_code = code;
-      ink.level_count = 256;
-      ink.full_amount = 4080;
-      ink.amount_stride = 2;
-      ink.size_weight = {1};
-      ink.double_gamma = {100, 100};
-      ink.amounts = ByteReader(amounts);
-      context.dot_models.inks.push_back(ink);
-    }
-    ThresholdScreen tile;
-    tile.width = tile.height = 4;
-    tile.data = ByteReader(screen);
-    context.screens.screens.fill(std::make_shared<const ThresholdScreen>(tile));
-    context.screens.phases = PhaseTable(ByteReader(phases), 32);
-    return BuildResourceSet(job, context, kind, grid_size);
-  }
-};
 
 // Ink `ink` of the kernels' node (i, i, i) of a table with 8-bit planes.
 int GreyNode(const OzrResourceSet& set, size_t inks, size_t i, size_t ink) {
@@ -71,7 +16,7 @@ int GreyNode(const OzrResourceSet& set, size_t inks, size_t i, size_t ink) {
 }
 
 TEST(ColourSetup, OneInkTakesItsCurveFromTheGreyAxis) {
-  const OzrResourceSet set = Job(0).Build();
+  const OzrResourceSet set = TestJob(0).Build();
   EXPECT_EQ(GreyNode(set, 1, 0, 0), 255);
   EXPECT_EQ(GreyNode(set, 1, 63, 0), 0);
   EXPECT_EQ(GreyNode(set, 1, 31, 0), 95);  // position 134
@@ -87,7 +32,7 @@ TEST(ColourSetup, WhitePrintChoosesTheInks) {
        {Case{0, {253, 255}, {253, 255}}, Case{1, {253, 255}, {0, 0}}, Case{3, {253, 255}, {253, 0}},
         Case{4, {0, 0}, {253, 255}}, Case{5, {0, 0}, {253, 0}}}) {
     SCOPED_TRACE(c.output_type);
-    Job job(12);
+    TestJob job(12);
     job.job.params.w_print_output = c.output_type;
     const OzrResourceSet set = job.Build();
     for (size_t i = 0; i < 2; ++i) {
@@ -105,8 +50,8 @@ TEST(ColourSetup, FullInkStaysFullAtEveryDoubleGamma) {
   for (const Case& c :
        {Case{{100, 100}, 255}, Case{{300, 100}, 255}, Case{{50, 300}, 255}, Case{{99, 99}, 252}}) {
     SCOPED_TRACE(std::to_string(c.gamma.at_0) + " " + std::to_string(c.gamma.at_255));
-    Job job(1);
-    job.record.colour_gamma = c.gamma;
+    TestJob job(1);
+    job.context.lut.colour_gamma = c.gamma;
     const OzrResourceSet set = job.Build();
     EXPECT_NEAR(GreyNode(set, 4, 63, 0), c.full, 1);
     EXPECT_TRUE(std::is_sorted(set.lut.gradation.begin(), set.lut.gradation.end()));
@@ -115,7 +60,7 @@ TEST(ColourSetup, FullInkStaysFullAtEveryDoubleGamma) {
 }
 
 TEST(ColourSetup, SixteenBitPlanesHoldTheSameColours) {
-  Job narrow(1), wide(1);
+  TestJob narrow(1), wide(1);
   wide.job.setting.InkElement = 2;
   const OzrResourceSet bytes = narrow.Build(), words = wide.Build();
   for (size_t i = 0; i < 64; ++i) {
@@ -128,47 +73,47 @@ TEST(ColourSetup, SixteenBitPlanesHoldTheSameColours) {
 TEST(ColourSetup, RefusesTablesThatTheKernelsWouldLeave) {
   struct Case {
     const char* name;
-    std::function<void(Job&)> damage;
+    std::function<void(TestJob&)> damage;
   };
-  const auto list = [](Job& job, size_t at, int32_t value) {
-    for (int i = 0; i < 64; ++i) job.record.node_positions.push_back(i * 255 / 63);
-    job.record.node_positions[at] = value;
+  const auto list = [](TestJob& job, size_t at, int32_t value) {
+    for (int i = 0; i < 64; ++i) job.context.lut.node_positions.push_back(i * 255 / 63);
+    job.context.lut.node_positions[at] = value;
   };
   EXPECT_NO_THROW(({
-    Job good(1);
+    TestJob good(1);
     list(good, 0, 0);
     good.Build();
   }));
   for (const Case& c : {
-           Case{"nodes end early", [](Job& j) { j.nodes.pop_back(); }},
-           Case{"list starts late", [&](Job& j) { list(j, 0, 1); }},
-           Case{"list falls", [&](Job& j) { list(j, 30, 5); }},
-           Case{"list ends early", [&](Job& j) { list(j, 63, 254); }},
-           Case{"list passes the end", [&](Job& j) { list(j, 62, 256); }},
-           Case{"list leaves the numbers below", [&](Job& j) { list(j, 30, INT32_MIN); }},
+           Case{"nodes end early", [](TestJob& j) { j.nodes.pop_back(); }},
+           Case{"list starts late", [&](TestJob& j) { list(j, 0, 1); }},
+           Case{"list falls", [&](TestJob& j) { list(j, 30, 5); }},
+           Case{"list ends early", [&](TestJob& j) { list(j, 63, 254); }},
+           Case{"list passes the end", [&](TestJob& j) { list(j, 62, 256); }},
+           Case{"list leaves the numbers below", [&](TestJob& j) { list(j, 30, INT32_MIN); }},
            Case{"list leaves the numbers above",
-                [&](Job& j) {
+                [&](TestJob& j) {
                   list(j, 30, INT32_MAX);
                   j.job.setting.InkElement = 2;
                 }},
            Case{"short list",
-                [&](Job& j) {
-                  j.record.node_positions = {0, 255};
+                [&](TestJob& j) {
+                  j.context.lut.node_positions = {0, 255};
                 }},
-           Case{"other inks", [](Job& j) { j.record.grid->ink_codes[0] = 5; }},
-           Case{"no double gamma", [](Job& j) { j.record.colour_gamma.at_255 = 0; }},
-           Case{"CMYK input", [](Job& j) { j.kind = 4, j.grid_size = 32; }},
-           Case{"duty above four times", [](Job& j) { j.job.params.multi_duty[0] = 4097; }},
+           Case{"other inks", [](TestJob& j) { j.context.lut.grid->ink_codes[0] = 5; }},
+           Case{"no double gamma", [](TestJob& j) { j.context.lut.colour_gamma.at_255 = 0; }},
+           Case{"CMYK input", [](TestJob& j) { j.kind = 4, j.grid_size = 32; }},
+           Case{"duty above four times", [](TestJob& j) { j.job.params.multi_duty[0] = 4097; }},
        }) {
     SCOPED_TRACE(c.name);
-    Job job(1);
+    TestJob job(1);
     c.damage(job);
     EXPECT_THROW(job.Build(), BadResource);
   }
 }
 
 TEST(ColourSetup, EqualJobsShareTheirTable) {
-  Job one(1), same(1), other(1);
+  TestJob one(1), same(1), other(1);
   other.job.color_adj.contrast = 10;
   const OzrResourceSet set = one.Build();
   EXPECT_EQ(same.Build().colors, set.colors);
@@ -176,21 +121,8 @@ TEST(ColourSetup, EqualJobsShareTheirTable) {
 }
 
 TEST(ColourSetup, GreyJobsPrintTheInksOfTheMonoToneTable) {
-  Job job(1);
-  job.kind = 17, job.grid_size = 256;
-  job.job.mtnd_adj.mono_gamma = 220;
-  std::vector<uint8_t> rows;
-  for (int level = 0; level < 256; ++level)
-    for (int ink = 0; ink < 4; ++ink)
-      rows.insert(rows.end(), {0, static_cast<uint8_t>(ink == 0 ? level : 0)});
-  MonoToneTable table;
-  table.stride = 4;
-  table.rows = 256;
-  table.gamma = 220;
-  table.value_max = 65280;
-  table.ink_codes = job.job.ink_set.plane_list;
-  table.data = ByteReader(rows);
-  job.record.mono_tone = table;
+  TestJob job(1);
+  job.MakeGrey();
   const OzrResourceSet set = job.Build();
   EXPECT_EQ(set.grey->rows[200 * 4], 200 * 256);
 
@@ -206,9 +138,9 @@ TEST(ColourSetup, GreyJobsPrintTheInksOfTheMonoToneTable) {
   uint8_t* const output[] = {dots[0].data(), dots[1].data(), dots[2].data(), dots[3].data()};
   ASSERT_TRUE(planes.HalftoneLines(buffer, output, 1, 0));
   EXPECT_EQ(dots[0], (std::array<uint8_t, 2>{0xCC, 0xCC}));  // thresholds 0, 1024, 2048, 3072 against 2048
-  EXPECT_EQ(dots[1], (std::array<uint8_t, 2>{}));
+  EXPECT_EQ(dots[1], (std::array<uint8_t, 2>{0x88, 0x88}));  // half the ink
 
-  job.record.mono_tone->rows = 255;
+  job.context.lut.mono_tone->rows = 255;
   EXPECT_THROW(job.Build(), BadResource);
 }
 

@@ -1,9 +1,10 @@
 // Reads colour-table containers: the parts that colour conversion uses, found through the tag directory.
+#include "halftone/engine/colour_tables.h"
+
 #include <algorithm>
 #include <cstring>
 
 #include "halftone/engine/error.h"
-#include "halftone/engine/parsers.h"
 
 namespace qxhr {
 namespace {

@@ -2,7 +2,6 @@
 
 #include "halftone/engine/error.h"
 #include "halftone/engine/ink_sets.h"
-#include "halftone/engine/parsers.h"
 
 namespace qxhr {
 
@@ -25,7 +24,7 @@ HalftoneContext CreateHalftoneContext(const OZR_CPR_HALFTONE& halftone, const OZ
   context.dot_models = OZR_LoadDotModelSet(cache, selection.dot_models);
   if (selection.black_dot_models != -1)
     context.black_dot_models = OZR_LoadDotModelSet(cache, selection.black_dot_models);
-  LoadCorrections(context);
+  context.corrections = LoadInkCorrections(cache, selection.correction_selection, selection.ink_correction);
   context.screens = OZR_LoadScreenSet(cache, selection.dither_list, selection.phase_list, context.ink_set);
   if (const auto levels = cache.Find(kLevelTableId, ResourceKind::kLevelTable))
     context.levels.emplace(*levels);

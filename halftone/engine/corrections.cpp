@@ -1,10 +1,11 @@
 // Reads the corrections of ink amounts: which of them apply to a class, the segments by ink and dot size, and
 // the table that tells where a printer's identification holds their inputs.
+#include "halftone/engine/corrections.h"
+
 #include <algorithm>
 #include <cstring>
 
 #include "halftone/engine/error.h"
-#include "halftone/engine/parsers.h"
 
 namespace qxhr {
 namespace {
@@ -14,10 +15,10 @@ constexpr uint8_t kTable[] = {0xA9, 0x81, 0x55, 0x27, 0x40, 0xAA, 0x35, 0x4A};
 constexpr uint32_t kLevelTable = 0x633C4C48;  // "HL<c"
 constexpr uint8_t kAnyName = 255;
 
-int32_t Flag(const ByteReader& resource, uint32_t offset) {
+bool Flag(const ByteReader& resource, uint32_t offset) {
   const int32_t flag = resource.I32(offset);
   if (flag != 0 && flag != 1) throw BadResource("bad flag of an ink correction");
-  return flag;
+  return flag == 1;
 }
 
 // The first entry that equals the beginning of `name`; -1: none.
@@ -36,21 +37,22 @@ void RefuseTwins(const std::vector<Entry>& entries, int32_t error) {
 
 }  // namespace
 
-void LoadCorrections(HalftoneContext& context) {
-  int32_t table = context.selection.ink_correction;
-  if (context.selection.correction_selection != -1) {
-    const ByteReader resource =
-        context.cache.Get(context.selection.correction_selection, ResourceKind::kCorrectionSelection);
-    if (Signature(resource) != kSelection) Refuse(460051);
-    const ByteReader body = Body(resource);
+InkCorrections LoadInkCorrections(EngineResourceCache& cache, int32_t selection_id, int32_t table_id) {
+  InkCorrections corrections;
+  if (selection_id != -1) {
+    const ByteReader selection = cache.Get(selection_id, ResourceKind::kCorrectionSelection);
+    if (Signature(selection) != kSelection) Refuse(460051);
+    const ByteReader body = Body(selection);
     const uint32_t count = body.U32(0);
-    CheckClassCount(resource, count);
-    CorrectionFlags& flags = context.correction_flags;
-    flags = {Flag(resource, body.U32(4)), Flag(resource, body.U32(8)), Flag(resource, body.U32(12))};
-    // The ids follow the last class's flag.
-    table = flags.identify ? resource.I16(uint64_t{body.U32(12)} + uint64_t{count} * 4) : -1;
+    CheckClassCount(selection, count);
+    corrections.adjust = Flag(selection, body.U32(4));
+    corrections.calibrate = Flag(selection, body.U32(8));
+    corrections.identify = Flag(selection, body.U32(12));
+    // The tables' ids follow the last class's flag.
+    table_id = corrections.identify ? selection.I16(uint64_t{body.U32(12)} + uint64_t{count} * 4) : -1;
   }
-  if (table != -1) context.correction.emplace(context.cache.Get(table, ResourceKind::kInkCorrection));
+  if (table_id != -1) corrections.table.emplace(cache.Get(table_id, ResourceKind::kInkCorrection));
+  return corrections;
 }
 
 InkCorrectionTable::InkCorrectionTable(const ByteReader& resource)

@@ -176,7 +176,8 @@ void ApplyIdentification(const EngineJob& job, const HalftoneContext& context,
       int32_t sum = 0;
       for (const int32_t place : places) sum += data.U8(static_cast<uint32_t>(place));
       const int32_t mean = sum / static_cast<int32_t>(places.size());
-      factor[size] = context.correction->Correction(ink.ink_code, size, mean).value_or(kNoCorrection) / 256;
+      factor[size] =
+          context.corrections.table->Correction(ink.ink_code, size, mean).value_or(kNoCorrection) / 256;
     }
     ink.target = Totals(ink, factor);
   }
@@ -184,10 +185,10 @@ void ApplyIdentification(const EngineJob& job, const HalftoneContext& context,
 
 void ApplyLevelCorrections(const EngineJob& job, const HalftoneContext& context, bool apply_duty,
                            std::vector<DotLevelRecord>& inks) {
-  const CorrectionFlags& flags = context.correction_flags;
-  if (!job.calib_table.empty() && flags.calibrate == 1) {
+  const InkCorrections& corrections = context.corrections;
+  if (!job.calib_table.empty() && corrections.calibrate) {
     ApplyCalibration(job.calib_table, inks);
-  } else if (!job.printer_id.empty() && flags.identify == 1 && context.levels && context.correction) {
+  } else if (!job.printer_id.empty() && corrections.identify && context.levels && corrections.table) {
     ApplyIdentification(job, context, inks);
   }
   if (!apply_duty) return;

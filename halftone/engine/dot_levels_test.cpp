@@ -103,10 +103,10 @@ TEST(DotLevels, CalibrationReplacesTheTargetOrRefusesTheBlock) {
   const auto half = FinishDotLevels(ink.job, ink.Build(), 0, 1, false, nullptr);
   EXPECT_NEAR(half[200], 1600, 2);
 
-  ink.context.correction_flags = {1, 0, 1};
+  ink.context.corrections.calibrate = false;
   EXPECT_EQ(FinishDotLevels(ink.job, ink.Build(), 0, 1, false, nullptr)[200], 3200);
 
-  ink.context.correction_flags = {};
+  ink.context.corrections.calibrate = true;
   Put(block, 32, 130, 4);  // the curve would end behind the block
   EXPECT_THROW(ink.Build(), BadResource);
   Put(block, 32, 128, 4);
@@ -128,7 +128,7 @@ TEST(DotLevels, PrinterIdentificationScalesEachSize) {
   Put(correction, 34, 36, 2);
   for (const uint32_t value : {0, 0, 255, 255}) Put(correction, correction.size(), value, 2);
   ink.context.levels.emplace(ByteReader(table));
-  ink.context.correction.emplace(ByteReader(correction));
+  ink.context.corrections.table.emplace(ByteReader(correction));
 
   // The data bytes 0 and 2 are averaged; 128 leaves the amounts alone, 0 halves them.
   struct Case {

@@ -1,8 +1,9 @@
 // Reads dot-model sets: how much of each dot size every ink prints at each input level.
+#include "halftone/engine/dot_models.h"
+
 #include <algorithm>
 
 #include "halftone/engine/error.h"
-#include "halftone/engine/parsers.h"
 
 namespace qxhr {
 namespace {

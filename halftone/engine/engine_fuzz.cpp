@@ -9,14 +9,21 @@
 
 using namespace qxhr;
 
-static const ResourceMap& WholeSet(bool as_lists) {
-  HalftoneSetSpec spec{.nodes = 2};
-  static const ResourceMap plain = MakeHalftoneSet(spec);
-  spec.as_lists = spec.packed_screen = true;
-  spec.rgb_positions = InitGridAxisTable(3, 64, 1);
-  spec.cmyk_positions = InitGridAxisTable(4, 32, 1);
-  static const ResourceMap lists = MakeHalftoneSet(spec);
-  return as_lists ? lists : plain;
+// As lists, the set can name the nodes of the working grid: few of them make quick jobs, where the mode lets
+// it.
+enum SetForm { kPlainSet, kListedSet, kListedFewNodes };
+
+static const ResourceMap& WholeSet(SetForm form) {
+  static const std::array<ResourceMap, 3> sets = [] {
+    HalftoneSetSpec listed{.nodes = 2, .as_lists = true};
+    listed.packed_screen = true;
+    listed.rgb_positions = InitGridAxisTable(3, 64, 1);
+    listed.cmyk_positions = InitGridAxisTable(4, 32, 1);
+    HalftoneSetSpec few = listed;
+    few.rgb_positions = {0, 100, 255};
+    return std::array{MakeHalftoneSet({.nodes = 2}), MakeHalftoneSet(listed), MakeHalftoneSet(few)};
+  }();
+  return sets[form];
 }
 
 static InstancePointer Start(const ResourceMap& resources, int32_t ht_type, int32_t bits,
@@ -50,9 +57,12 @@ static void PrintTwoLines(OZR_CPR_INSTANCE* instance) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  static const InstancePointer keeps_the_colour_table = Start(WholeSet(false), 3, 1);
+  static const InstancePointer keeps_the_colour_table = Start(WholeSet(kPlainSet), 3, 1);
   if (size < 4) return 0;
-  ResourceMap resources = WholeSet(data[0] & 1);
+  const EngineMode mode = std::array{kModeHalftone, kModeSlut, kModePlaneTables}[data[0] / 12 % 3];
+  ResourceMap resources = WholeSet(mode != kModeHalftone ? kListedFewNodes
+                                   : data[0] & 1         ? kListedSet
+                                                         : kPlainSet);
   ResourceBytes& damaged = std::next(resources.begin(), data[1] % static_cast<int>(resources.size()))->second;
   for (size_t i = 4; i + 2 < size; i += 3)
     damaged[(data[i] | data[i + 1] << 8) % damaged.size()] = data[i + 2];
@@ -61,7 +71,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
   const int32_t ht_type = std::array{3, 5, 6}[data[0] / 4 % 3];
   const int32_t bits = data[0] & 2 ? 2 : 1;
-  const EngineMode mode = std::array{kModeHalftone, kModeSlut, kModePlaneTables}[data[0] / 12 % 3];
   OZR_CPR_JOB_SETTING setting;
   if (mode != kModeHalftone) {
     setting.InkElement = 1 + data[0] / 36 % 2;

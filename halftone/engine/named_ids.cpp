@@ -8,12 +8,13 @@
 //   <halftone names> <media names> <document types of colour output> <those of monochrome output>
 //
 // The last four are lists, a line each; all but the first may go on in the next line after a "@".
+#include "halftone/engine/named_ids.h"
+
 #include <algorithm>
 #include <charconv>
 #include <string_view>
 
 #include "halftone/engine/error.h"
-#include "halftone/engine/parsers.h"
 
 namespace qxhr {
 namespace {

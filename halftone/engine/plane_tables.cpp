@@ -134,9 +134,10 @@ void AddScreens(const EngineJob& job, const ScreenSet& screens, PlaneTableSet& o
   if (!alike || first.width > 1200 || first.height > 8192) Refuse(kScreensDiffer);
 }
 
-// The smallest dot size that any level prints, 0 without one.
+// The smallest dot size that any level prints, 0 without one. A lone size always counts.
 int32_t SmallestSize(const PrinterDots& dots, bool cumulative) {
   const size_t sizes = dots.weights.size();
+  if (sizes == 1) return 1;
   for (size_t size = 0; size < sizes; ++size)
     for (size_t row = 0; row < dots.amounts.size(); row += sizes)
       if (dots.amounts[row + size] != (cumulative && size + 1 < sizes ? dots.amounts[row + size + 1] : 0))

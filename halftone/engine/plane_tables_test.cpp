@@ -4,9 +4,11 @@
 
 #include <cstring>
 
+#include "common/crc32.h"
 #include "halftone/engine/grid.h"
 #include "halftone/engine/instance.h"
 #include "halftone/engine/resource_maker.h"
+#include "halftone/engine/test_job.h"
 
 namespace qxhr {
 namespace {
@@ -81,6 +83,119 @@ TEST(PlaneTables, HoldTheEnginesTablesInInkOrder) {
 
 TEST(PlaneTables, RefuseInksWithoutAPlane) {
   Start(Resources({1, 2, 3, 0, 4, 5, 17}, {1, 2, 3, 0, 17}), 25, kModePlaneTables, 60008);
+}
+
+// Everything in a row, numbers as 32 bits.
+ResourceBytes AllOf(const PlaneTableSet& tables) {
+  ResourceWriter all;
+  const auto number = [&](int64_t value) { all.U32(static_cast<uint32_t>(value)); };
+  const auto bytes = [&](const TableBytes& table) {
+    number(static_cast<int64_t>(table.size()));
+    for (const uint8_t byte : table) all.U8(byte);
+  };
+  for (const int32_t value : {tables.dimensions, tables.node_grid, tables.resource_grid}) number(value);
+  for (const TableBytes* table :
+       {&tables.nodes, &tables.resource_nodes, &tables.direct, &tables.places, &tables.gradation,
+        &tables.inverse_gradation, &tables.axis_map, &tables.pre_table, &tables.identity_ramp})
+    bytes(*table);
+  for (const PrinterScreen& screen : tables.screens.tables)
+    for (const uint16_t entry : screen.entries) number(entry);
+  for (const size_t index : tables.screens.index) number(static_cast<int64_t>(index));
+  for (const DitherOffset& offset : tables.screens.offsets) number(offset.x), number(offset.y);
+  for (const PlaneLevelTable& level : tables.levels) {
+    bytes(level.amounts);
+    for (const DoubleGamma& gamma : {level.dec, level.sml}) number(gamma.at_0), number(gamma.at_255);
+  }
+  for (const auto& index : tables.level_index)
+    for (const int32_t table : index) number(table);
+  for (const TableBytes& curves : tables.level_curves) bytes(curves);
+  for (const int32_t size : tables.diffused_size) number(size);
+  return all.Take();
+}
+
+// Checksums of the tables that a plain model makes.
+TEST(PlaneTables, EveryFormHasItsExactBytes) {
+  struct Case {
+    const char* name;
+    int32_t output_type, bits;
+    std::function<void(TestJob&, OZR_CPR_JOB_SETTING&)> change;
+    size_t size;
+    uint32_t checksum;
+  };
+  const Case cases[] = {
+      {"16 bits, with a direct table, a curve for the inputs and places for all of them", 2, 1,
+       [](auto& job, auto& setting) {
+         setting = {.InkElement = 2, .GridTableType = 256};
+         job.AddDirectTable();
+         job.job.params.pre_table = {1, {0, 10, 200}};
+       },
+       6282, 0x438CCAC9},
+      {"8 bits, with duty, amounts by size and other dots in black lines", 3, 2,
+       [](auto& job, auto& setting) {
+         setting.SmlOrderType = setting.SmlDirectCalib = 0;
+         job.AddDirectTable();
+         job.job.params.multi_duty = {512, 700, 1100, 4096, 0, 1};
+         job.context.black_dot_models = job.context.dot_models;
+         job.context.black_dot_models->inks[2].size_weight = {2, 4, 6};
+       },
+       12014, 0x6CDF29CF},
+      {"error diffusion in two layers", 11, 0x22,
+       [](auto& job, auto&) {
+         job.kind = 0;
+         job.job.halftone.ht_type = 5;
+         std::fill_n(job.amounts[2].begin(), 512, uint8_t{0});  // its smallest size
+         job.amounts[3].assign(job.amounts[3].size(), 0);
+       },
+       8512, 0x82B9C1A8},
+      {"error diffusion with one size that never prints", 1, 1,
+       [](auto& job, auto&) {
+         job.kind = 0;
+         job.job.halftone.ht_type = 6;
+         job.amounts[2].assign(job.amounts[2].size(), 0);
+       },
+       5360, 0x5E1C4F4D},
+      {"grey inks for a caller that bends the dots", 3, 1,
+       [](auto& job, auto& setting) {
+         job.MakeGrey();
+         setting.SmlExtra = setting.DitherOrderType = 1;
+         setting.InkElement = 2;
+         setting.SmlDirectCalib = 0;
+       },
+       8684, 0xF5EAC5E7},
+      {"bent by the grey inks", 1, 2,
+       [](auto& job, auto& setting) {
+         job.MakeGrey();
+         setting.SmlDirectCalib = 0;
+         job.job.params.multi_duty[0] = 512;
+       },
+       8712, 0xEF94678E},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    TestJob job(c.output_type, c.bits);
+    job.job.mode = kModePlaneTables;
+    job.context.lut.node_positions = {0, 100, 255};
+    c.change(job, job.job.setting);
+    const OzrResourceSet set = job.Build();
+    const ResourceBytes all = AllOf(BuildPlaneTables(job.job, job.context, set));
+    EXPECT_EQ(all.size(), c.size);
+    EXPECT_EQ(Crc32(all), c.checksum);
+  }
+}
+
+TEST(PlaneTables, RefuseScreensAndInputCurvesOfOtherSizes) {
+  TestJob job(1);
+  job.job.mode = kModePlaneTables;
+  job.job.setting.InkElement = 2;
+  job.context.lut.node_positions = {0, 255};
+  const auto build = [&] { BuildPlaneTables(job.job, job.context, job.Build()); };
+  EXPECT_NO_THROW(build());
+  job.job.params.pre_table = {2, {0, 0}};
+  EXPECT_THROW(build(), BadResource);
+  job.job.params.pre_table = {};
+  job.tiles.resize(2, job.tiles[0]);
+  job.tiles[1].height = 3;
+  EXPECT_THROW(build(), BadResource);
 }
 
 }  // namespace

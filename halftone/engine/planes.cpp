@@ -34,8 +34,8 @@ void HalftonePlanes::Bind(const EngineJob& job, const OzrResourceSet& set, int32
   complete_ = !ink_set.halftone_order.empty();
   for (const int32_t code : ink_set.halftone_order) {
     const int32_t ink = ink_set.InkIndex(code), plane = ink_set.PlaneIndex(code);
-    // Some ink sets hold inks that no plane carries. RGB jobs fail before this; others start, but cannot
-    // halftone.
+    // Some ink sets hold inks that no plane carries. RGB and CMYK jobs fail before this; others start, but
+    // cannot halftone.
     if (ink < 0 || plane < 0 || ink >= static_cast<int32_t>(ink_set.plane_list.size())) {
       complete_ = false;
       break;

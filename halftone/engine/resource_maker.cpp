@@ -63,13 +63,15 @@ ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
   resources[kThreeDotSizes] = MakeDotModels(ThreeDotSizes());
   ScreenSpec screen = DispersedScreen();
   screen.packed = spec.packed_screen;
-  resources[kScreen] = MakeScreen(screen);
+  for (int32_t sub_type = 0; sub_type < spec.sub_types; ++sub_type)
+    resources[kScreen + sub_type] = MakeScreen(screen);
   resources[kPhases] = MakePhases(std::vector<std::array<uint8_t, 6>>(4, {0, 1, 0, 0, 1, 0}));
   if (spec.as_lists) {
     resources[kLists + kRgbTable] = MakeColorLutList(kRgbTable, spec.rgb_positions);
     resources[kLists + kCmykTable] = MakeColorLutList(kCmykTable, spec.cmyk_positions);
     for (int16_t set : {kOneDotSize, kThreeDotSizes}) resources[kLists + set] = MakeDotModelList(set);
-    resources[kLists + kScreen] = MakeDitherList(kScreen);
+    for (int32_t sub_type = 0; sub_type < spec.sub_types; ++sub_type)
+      resources[kLists + kScreen + sub_type] = MakeDitherList(static_cast<int16_t>(kScreen + sub_type));
     resources[kLists + kPhases] = MakePhaseList(kPhases);
   }
 
@@ -87,10 +89,12 @@ ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
       for (int32_t halftone : spec.halftone_types)
         for (const auto& [h, v] : spec.resolutions)
           for (int32_t bits : spec.bits)
-            text.rows.push_back({id(table), id(bits == 1 ? kOneDotSize : kThreeDotSizes), id(kScreen),
-                                 id(kPhases), "0", media, text.document_types[static_cast<size_t>(intent)],
-                                 "0", text.halftone_names[static_cast<size_t>(halftone)], std::to_string(h),
-                                 std::to_string(v), std::to_string(bits), "100", "100"});
+            for (int32_t sub_type = 0; sub_type < spec.sub_types; ++sub_type)
+              text.rows.push_back({id(table), id(bits == 1 ? kOneDotSize : kThreeDotSizes),
+                                   id(kScreen + sub_type), id(kPhases), "0", media,
+                                   text.document_types[static_cast<size_t>(intent)], std::to_string(sub_type),
+                                   text.halftone_names[static_cast<size_t>(halftone)], std::to_string(h),
+                                   std::to_string(v), std::to_string(bits), "100", "100"});
   resources[kNamedIds] = MakeNamedIdText(text);
   return resources;
 }
@@ -115,6 +119,7 @@ ResourceBytes MakeColorTable(const ColorTableSpec& table) {
   container.AddTag(TagSignature("gama"))->SetValues(1, {number(table.gamma)});
   container.AddTag(TagSignature("cdbg"))
       ->SetValues(1, {number(table.double_gamma_0), number(table.double_gamma_255)});
+  container.AddTag(TagSignature("rstp"));  // only tables with one are edited
 
   // Last, so that a shortened container lacks node data first.
   CProfileRecord& grid = *container.AddTag(TagSignature("clut"));

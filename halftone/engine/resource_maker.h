@@ -32,6 +32,7 @@ struct HalftoneSetSpec {
   std::vector<int32_t> halftone_types = {3, 5, 6};  // screening, two error diffusions
   std::vector<int32_t> bits = {1, 2};
   int32_t media_count = 1;       // media types 0, 1, ..
+  int32_t sub_types = 1;         // each with a screen of its own: kScreen, the next id, ..
   int32_t rgb_intent = 1;        // colour reproduction whose table takes RGB
   int32_t cmyk_intent = 2;       // and the one whose table takes CMYK
   int32_t nodes = 17;            // per axis of both colour tables, 2 to 32

@@ -1,5 +1,5 @@
 // The engine's only way to resources: fetched from the host by number, unpacked and kept for one job start.
-// Also what all its formats share: the head, the lists and the signatures.
+// Also what its formats share: the head, the lists and the signatures, and the double gamma.
 #pragma once
 
 #include <cstdint>
@@ -61,5 +61,11 @@ void CheckClassCount(const ByteReader& resource, uint32_t count);
 // The first entry of a list, from its first byte on: an int16 id, then what the list's kind adds. The count
 // stands `count_at` bytes into the body.
 ByteReader FirstEntry(const ByteReader& resource, uint32_t count_at = 0);
+
+struct DoubleGamma {
+  int32_t at_0 = -1;  // hundredths; -1: absent
+  int32_t at_255 = -1;
+  bool operator==(const DoubleGamma&) const = default;
+};
 
 }  // namespace qxhr

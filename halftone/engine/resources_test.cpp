@@ -6,10 +6,10 @@
 
 #include "common/table_codec.h"
 #include "halftone/colourtable/container.h"
+#include "halftone/engine/context.h"
 #include "halftone/engine/error.h"
 #include "halftone/engine/grid.h"
 #include "halftone/engine/ink_sets.h"
-#include "halftone/engine/parsers.h"
 #include "halftone/engine/resource_maker.h"
 
 namespace qxhr {
@@ -289,12 +289,11 @@ TEST(Corrections, ASelectionSwitchesThemForTheFirstClass) {
   for (uint32_t flag : {1, 1, 0, 0, 1, 1, 1, 0, 1}) selection.U32(flag);
   ResourceMap resources = {{7, Correction(0, 255)}, {8, selection.U16(7).U16(9).U16(9).Take()}};
   const auto load = [&] {
-    HalftoneContext context(HostWith(resources));
-    context.selection.correction_selection = 8;
-    LoadCorrections(context);
-    EXPECT_EQ(context.correction_flags.adjust, 1);
-    EXPECT_EQ(context.correction_flags.calibrate, 0);
-    return context.correction.has_value();
+    EngineResourceCache cache(HostWith(resources));
+    const InkCorrections corrections = LoadInkCorrections(cache, 8, -1);
+    EXPECT_TRUE(corrections.adjust);
+    EXPECT_FALSE(corrections.calibrate);
+    return corrections.table.has_value();
   };
   EXPECT_TRUE(load());
   resources[8][56] = 0;

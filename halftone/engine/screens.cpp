@@ -1,8 +1,9 @@
 // Reads threshold screens, plain or coded in cells, the maps that give every ink its own, and the phases.
+#include "halftone/engine/screens.h"
+
 #include <algorithm>
 
 #include "halftone/engine/error.h"
-#include "halftone/engine/parsers.h"
 
 namespace qxhr {
 namespace {

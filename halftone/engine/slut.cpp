@@ -8,21 +8,19 @@ namespace qxhr {
 
 namespace {
 
-enum SlutError : int32_t { kFactorOnOwnGrid = 1110001, kTooManyScreens = 1120005 };
-
-constexpr size_t kMaxScreens = 16;
+constexpr int32_t kFactorOnOwnGrid = 1110001;  // why a job is refused
 constexpr std::array<int32_t, 4> kNoCorrection = {0, 128, 255, 128};
 
 std::vector<SizeCorrection> DescribeCorrections(const EngineJob& job, const HalftoneContext& context,
                                                 int32_t ink_code, int first_size, size_t size_count) {
-  if (!context.levels || !context.correction) return {};
+  if (!context.levels || !context.corrections.table) return {};
   const auto block = context.levels->FindBlock(job.halftone.output_type, job.halftone.bit_per_color,
                                                context.selection.micro, context.selection.ink_set);
   if (!block) return {};
   std::vector<SizeCorrection> corrections;
   for (int size = first_size; corrections.size() < size_count; ++size)
     corrections.push_back({context.levels->Values(*block, ink_code, size, job.ink_set),
-                           context.correction->Segment(ink_code, size).value_or(kNoCorrection)});
+                           context.corrections.table->Segment(ink_code, size).value_or(kNoCorrection)});
   return corrections;
 }
 
@@ -57,7 +55,6 @@ Slut OZR_CreateSlut(const EngineJob& job, const HalftoneContext& context, const 
   if (context.levels) tables.place_size = context.levels->value_size();
   tables.cumulative = set.levels.cumulative;
   tables.screens = BuildPrinterScreens(job, context.screens);
-  if (tables.screens.tables.size() > kMaxScreens) Refuse(kTooManyScreens);
   return OZR_SerializeSlut(job, set, tables);
 }
 

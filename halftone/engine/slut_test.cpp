@@ -3,11 +3,12 @@
 
 #include <gtest/gtest.h>
 
-#include "halftone/engine/crc32.h"
+#include "common/crc32.h"
 #include "halftone/engine/grid.h"
 #include "halftone/engine/ink_sets.h"
 #include "halftone/engine/resource_maker.h"
 #include "halftone/engine/slut_reader.h"
+#include "halftone/engine/test_job.h"
 
 namespace qxhr {
 namespace {
@@ -341,6 +342,93 @@ TEST(Slut, GreyTablesStandInTheBlockOrInTheDots) {
     EXPECT_NE(ByteReader(body).U32(c.crc_at), 0u);
     EXPECT_EQ(body.back(), 255);  // the last level, or full ink
     EXPECT_EQ(ink.Body(0x20001, set).size(), 284u);
+  }
+}
+
+// ---- The bytes themselves: sizes and checksums of the blocks that a plain model of the format makes
+
+TEST(Slut, EveryFormHasItsExactBytes) {
+  struct Case {
+    const char* name;
+    int32_t output_type, bits;
+    std::function<void(TestJob&, OZR_CPR_JOB_SETTING&)> change;
+    size_t size;
+    uint32_t checksum;
+  };
+  const auto device_inks = [](TestJob& job, auto&) { job.kind = 0; };
+  const Case cases[] = {
+      {"colours on the resource's nodes", 1, 1, [](auto& job, auto&) { job.nodes[50] = 7; }, 3436,
+       0x539A8603},
+      {"colours on the working grid, all inputs, short form with corrections", 2, 1,
+       [](auto& job, auto& setting) {
+         setting = {.InkElement = 2, .SlutTableType = 1, .SmlFormat = 2, .GridTableType = 256};
+         job.context.lut.node_positions = {0, 60, 255};
+         job.AddCorrections();
+         job.job.params.multi_duty = {512, 700, 1100};
+       },
+       5778, 0xB5310735},
+      {"device inks with duty and double gamma", 1010, 1,
+       [](auto& job, auto&) {
+         job.kind = 0;
+         job.job.params.multi_duty[3] = 900;
+         job.context.dot_models.inks[1].double_gamma = {120, 110};
+       },
+       6080, 0x7EE142D4},
+      {"two layers that the printer corrects, by columns and as sums", 55, 0x22,
+       [](auto& job, auto& setting) {
+         job.kind = 0;
+         setting.SmlDirectCalib = setting.SmlOrderType = 0;
+         job.context.dot_models.cumulative = 1;
+         job.AddCorrections(2);
+         job.job.params.multi_duty = {512, 700, 1100, 1024, 1024, 4096};
+       },
+       16520, 0x790215FE},
+      {"a size alone that the printer corrects", 0, 1,
+       [](auto& job, auto& setting) {
+         job.kind = 0;
+         setting.SmlDirectCalib = 0;
+         job.AddCorrections();
+         job.levels.back() = 255;
+       },
+       692, 0xF5818B17},
+      {"grey table of the first form", 1, 1,
+       [](auto& job, auto& setting) {
+         job.MakeGrey();
+         setting.SlutGreyForm = 1;
+       },
+       4844, 0x1F7D3439},
+      {"grey table in the dots", 2, 2, [](auto& job, auto&) { job.MakeGrey(); }, 5548, 0xAC5E9C34},
+      {"grey table beside the dots", 2, 2,
+       [](auto& job, auto& setting) {
+         job.MakeGrey();
+         setting.SmlDirectCalib = 0;
+       },
+       6828, 0x8E4F932A},
+      {"shifted screens in pairs of rows", 1, 1,
+       [](auto& job, auto& setting) {
+         job.kind = 0;
+         setting.DitherOrderType = 1;
+         job.tiles.resize(4, job.tiles[0]);
+         job.tiles[1].x_shift = 1;
+         job.tiles[2].y_shift = 2;
+         job.tiles[3].x_shift = job.tiles[3].y_shift = 3;
+         job.phases[2] = 9, job.phases[5] = 8;
+       },
+       2648, 0x07413967},
+      {"inks 4 to 23", 50, 1, device_inks, 7280, 0x64C44D48},
+      {"inks 24 and 25", 53, 1, device_inks, 3680, 0x7E7481D7},
+      {"inks 8 and 21", 58, 1, device_inks, 6080, 0xF4356EEA},
+      {"inks 12 and 13", 54, 1, device_inks, 3680, 0x2147D010},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    TestJob job(c.output_type, c.bits);
+    job.job.mode = kModeSlut;
+    c.change(job, job.job.setting);
+    const OzrResourceSet set = job.Build();
+    const std::vector<uint8_t> block = OZR_CreateSlut(job.job, job.context, set).block;
+    EXPECT_EQ(block.size(), c.size);
+    EXPECT_EQ(Crc32(block), c.checksum);
   }
 }
 

@@ -4,7 +4,7 @@
 #include <bit>
 #include <numeric>
 
-#include "halftone/engine/crc32.h"
+#include "common/crc32.h"
 #include "halftone/engine/error.h"
 #include "halftone/engine/slut.h"
 

@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "halftone/engine/context.h"
+#include "halftone/engine/screens.h"
 #include "halftone/kernels/screening.h"
 
 namespace qxhr {

@@ -1,5 +1,6 @@
 // The line kernels without a colour table: RGB to one grey plane, and device inks into their planes.
 #include <algorithm>
+#include <span>
 
 #include "halftone/kernels/plane_writer.h"
 
@@ -32,41 +33,50 @@ void ConvertToGrey(InkPlaneBuffer& planes, const LinePairInput& in) {
   }
 }
 
+// The samples of a line, `offset` of them apart, each `Factor` times (0: as often as the input says).
+template <int Factor, class Sample>
+void SpreadLine(const LinePairInput& in, Sample* to, const uint8_t* line, int32_t offset) {
+  const int32_t factor = Factor != 0 ? Factor : in.h_expansion;
+  for (int32_t pixel = in.first; pixel < in.end; ++pixel) {
+    Sample sample;
+    std::memcpy(&sample, line + static_cast<ptrdiff_t>(pixel) * offset * sizeof(Sample), sizeof(Sample));
+    to = std::fill_n(to, factor, sample);
+  }
+}
+
+template <class Sample>
+void CopyLine(const LinePairInput& in, Sample* to, const uint8_t* line, int32_t offset) {
+  if (in.h_expansion == 2) return SpreadLine<2>(in, to, line, offset);
+  if (in.h_expansion != 1) return SpreadLine<0>(in, to, line, offset);
+  if (offset != 1) return SpreadLine<1>(in, to, line, offset);
+  std::memcpy(to, line + static_cast<size_t>(in.first) * sizeof(Sample),
+              static_cast<size_t>(in.end - in.first) * sizeof(Sample));
+}
+
 template <class S>
 void CopyInks(const DeviceInkCall& call) {
   const LinePairInput& in = call.input;
   InkPlaneBuffer& planes = *call.planes;
   if (!SetOutputSpan(&planes, int64_t{in.first} * in.h_expansion, int64_t{in.end} * in.h_expansion)) return;
 
-  // Writes value(pixel) `h_expansion` times for every pixel of the span.
   using Sample = typename S::Sample;
-  const auto expand = [&](Sample* row, auto&& value) {
-    Sample* to = row + planes.span_first;
-    for (int32_t pixel = in.first; pixel < in.end; ++pixel)
-      to = std::fill_n(to, in.h_expansion, value(pixel));
-  };
-  const auto sample = [](const uint8_t* line, int32_t pixel, int32_t offset) {
-    Sample read;
-    std::memcpy(&read, line + static_cast<ptrdiff_t>(pixel) * offset * sizeof(Sample), sizeof(Sample));
-    return read;
-  };
   const bool normalize = S::kDepth == 16 && call.mono != 1 && planes.image_normalize == 1;
-
   for (int line = 0; line < (call.same_lines == 1 ? 1 : 2); ++line) {
     for (int32_t i = 0; i < call.ink_count; ++i) {
       const uint8_t* channel = in.channel_lines[line * call.ink_count + i];
       Sample* row = PlaneRow<S>(planes, i, line);
       if (!row || !channel) continue;
-      if (planes.plane_off[i])
-        expand(row, [](int32_t) { return Sample{0}; });
-      else
-        expand(row, [&](int32_t pixel) {
-          const Sample ink = sample(channel, pixel, in.pixel_offset);
-          return static_cast<Sample>(normalize ? ink - (ink >> 8) : ink);
-        });
+      const std::span<Sample> span(row + planes.span_first, row + planes.span_end);
+      if (planes.plane_off[i]) {
+        std::ranges::fill(span, Sample{0});
+        continue;
+      }
+      CopyLine(in, span.data(), channel, in.pixel_offset);
+      if (normalize)
+        for (Sample& ink : span) ink = static_cast<Sample>(ink - (ink >> 8));
     }
     if (Sample* row = IntentRow<S>(planes, line))
-      expand(row, [&](int32_t pixel) { return sample(in.intent_lines[line], pixel, in.intent_offset); });
+      CopyLine(in, row + planes.span_first, in.intent_lines[line], in.intent_offset);
   }
 }
 
