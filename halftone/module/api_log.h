@@ -42,6 +42,7 @@ class ApiLog {
   void Record(const HTIF_SWITCH_POS* positions);
   void Record(const JobRecords& job);
   void Record(const OZR_CPR_JOB_SETTING& setting);
+  void Record(const OZR_CPR_SLUT_GENERAL_VALUE& summary);
   void AdjustmentValue(int32_t kind, const void* value);  // for OZR_CPR_SetValue
   // A line pair for the engine: `channels` lines in and `rows` out for each line.
   void HalftoneCall(uint8_t* const* output, int32_t rows, const ConvertCall& call, int32_t channels);

@@ -222,6 +222,29 @@ void ApiLog::Record(const OZR_CPR_JOB_SETTING& setting) {
                   setting.DitherOutbit, setting.SmlDirectCalib, setting.SmlOrderType, setting.SmlOutdot));
 }
 
+void ApiLog::Record(const OZR_CPR_SLUT_GENERAL_VALUE& summary) {
+  if (!on()) return;
+  const int32_t screens = static_cast<int32_t>(summary.DitherSize.size());
+  const auto line = [&](const std::string& fields) { Line("\t\t\t " + fields + "\n"); };
+  Line("\t\t slut_general_value\n");
+  line(FieldText(
+      {{"SlutTotalSize", static_cast<int32_t>(summary.SlutTotalSize)}, {"Dimension", summary.Dimension}}));
+  line(FieldText({{"LutKind", summary.LutKind},
+                  {"LutGrid", summary.LutGrid},
+                  {"LutGridOffset", summary.LutGridOffset}}));
+  line(FieldText({{"LutElementSize", summary.LutElementSize},
+                  {"LutSize", summary.LutSize},
+                  {"LutSizePerColor", summary.LutSizePerColor}}));
+  line(FieldText({{"GridInformationSize", summary.GridInformationSize},
+                  {"GridTableSize", summary.GridTableSize},
+                  {"PreTableSize", summary.PreTableSize}}));
+  Line(DecimalList("SmlSizePerColor", std::span<const int32_t>(summary.SmlSizePerColor)), 3);
+  line(FieldText({{"DitherNum", screens},
+                  {"DitherSize", screens > 0 ? summary.DitherSize[0] : 0},
+                  {"DitherOffsetSizePerColor", summary.DitherOffsetSizePerColor},
+                  {"DitherIndexSizePerColor", summary.DitherIndexSizePerColor}}));
+}
+
 void ApiLog::AdjustmentValue(int32_t kind, const void* value) {
   if (!on()) return;
   const auto header = [&](const char* name) {

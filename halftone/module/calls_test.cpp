@@ -24,11 +24,8 @@ TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
     uint32_t result;
     const char* message;
   };
-  static int32_t switching_code = QXHR_CH_MARKED_MONO, custom_value = 1;
+  static int32_t custom_value = 1;
   static QXHR_CUSTOM_PARAM custom = {624, 1, &custom_value};
-  static IMAGE_INFO images[2];
-  static int32_t own_index = 0;
-  static CCC channel = {0, 1, &own_index, &own_index};
   const Case cases[] = {
       {"no source inks", [](TestHost& h) { h.Remove(kParamSourceInksetAll); }, 0x05000000,
        "HT: GetValue(INKSET_ALL(src)) inkcode can't get"},
@@ -100,32 +97,14 @@ TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
          h.SetBytes(kParamSpotColorTable, {4, 1, 255, 0, 1});
        },
        0x03000000, "HT: spot color table error"},
-      {"stacked printing", [](TestHost& h) { h.init.stacked_mode = 1; }, 0x04000000,
-       "HT: stacked printing is not supported"},
-      {"ink limit", [](TestHost& h) { h.Set(kParamInkLimitPercent, 200); }, 0x04000000,
-       "HT: ink layers and ink limits are not supported"},
-      {"calibration",
+      {"ink limit without a list of the inks that count",
        [](TestHost& h) {
-         h.SetBytes(kParamCalibration, std::vector<uint8_t>(769));
-         h.Set(kParamCalibrationMatches, 1);
+         h.UseInkPlanes();
+         h.Set(kParamInkLimitPercent, 200);
        },
-       0x04000000, "HT: calibration is not supported"},
-      {"conversion channels",
-       [](TestHost& h) {
-         h.init.color_conv_ch_info_num = 1;
-         h.init.p_color_conv_ch_info = &channel;
-       },
-       0x04000000, "HT: colour conversion channels are not supported"},
-      {"switching images",
-       [](TestHost& h) {
-         images[0] = images[1] = h.image;
-         images[1].p_data_ch_code = &switching_code;
-         h.init.p_image_info = images;
-         h.init.ht_image_info_num = 2;
-         h.init.switch_image_max = 1;
-         h.SetBytes(kParamSwitchPositions, std::vector<uint8_t>(16));
-       },
-       0x04000000, "HT: switching images are not supported"},
+       0x7F000000, "No parameter says which inks count for ink limits and layers"},
+      {"more channels than a record takes", [](TestHost& h) { h.init.color_conv_ch_info_num = 11; },
+       0x0A000000, "HT: more than 10 conversion channels and switching images"},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
@@ -188,6 +167,7 @@ TEST(HalftoneCalls, ChangedJobsNeedANewStart) {
        1},
       {"media type missing", [](TestHost& h) { h.Remove(kParamMediaType); }, 1},
       {"fewer output inks", [](TestHost& h) { h.conversion.out_ink_num = 2; }, 1},
+      {"a conversion channel", [](TestHost& h) { h.AddChannel(std::vector<uint8_t>(64), 0); }, 1},
       {"ink planes in another order",
        [](TestHost& h) {
          h.UseInkPlanes();
@@ -318,6 +298,38 @@ TEST(HalftoneCalls, ASetsOwnFileReplacesSingleResources) {
     EXPECT_TRUE(host.Print(grey, {16}) == expected) << replaced;
   }
   EXPECT_EQ(used, 5);
+}
+
+// Such an object halftones nothing itself.
+TEST(HalftoneCalls, AnObjectMakesTablesForAPrinterThatHalftones) {
+  TestHost host(16, 16);
+  uint32_t size = 0;
+  void* tables = nullptr;
+  const auto block = [&] {
+    EXPECT_EQ(HTIF_GetSlut(host.handle, &size, &tables), 0u);
+    const auto* bytes = static_cast<const uint8_t*>(tables);
+    return std::vector<uint8_t>(bytes, bytes + size);
+  };
+  host.init.stacked_mode = host.init.slut_engine_enable = 1;
+  host.init.ht_mode = kHtModeConversionInks;
+  ASSERT_EQ(host.StartPage(), 0u);
+  const std::vector<uint8_t> rgb = block();
+  constexpr size_t kElement = 13;  // bytes of an amount
+  EXPECT_EQ(rgb[kElement], 2);
+  HTIF_DO_PARAM band{};
+  HTIF_DO_OUTPUT output{};
+  EXPECT_EQ(HTIF_DoConvertColor(host.handle, &band, &output), 0u);
+  EXPECT_EQ(host.StartPage(), 0u);
+  EXPECT_EQ(block(), rgb);
+  uint32_t count = 0;
+  uint8_t* order = nullptr;
+  EXPECT_EQ(HTIF_GetInkOrder(host.handle, &count, &order), 0u);
+  EXPECT_EQ(std::vector<uint8_t>(order, order + count), (std::vector<uint8_t>{1, 2, 3, 0}));
+  EXPECT_EQ(HTIF_EndPage(host.handle), 0u);
+
+  TestHost plain(16, 16);
+  ASSERT_EQ(plain.StartPage(), 0u);
+  EXPECT_EQ(HTIF_GetSlut(plain.handle, &size, &tables), 1160001u);
 }
 
 TEST(HalftoneCalls, TheTraceTellsEveryCallAndItsResult) {

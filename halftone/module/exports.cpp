@@ -1,6 +1,6 @@
 // The module's 26 functions: each one traced, and nothing thrown gets out.
 #include "common/guard.h"
-#include "halftone/module/ht_module.h"
+#include "halftone/module/stacked_module.h"
 #include "qxhr/htif.h"
 
 using qxhr::ApiLog;
@@ -78,7 +78,14 @@ Result BandCall(void* handle, const char* function, HTIF_DO_PARAM* band, HTIF_DO
 uint32_t HTIF_Initialize(void** handle, HTIF_INIT_PARAM* init) {
   if (!handle || !init) return QXHR_ERR_PARAM;
   const Result result = qxhr::CatchAll([&] {
-    if (!*handle) *handle = new HtModule;
+    if (!*handle) {
+      std::unique_ptr<HtModule> made;
+      if (init->stacked_mode == 1)
+        made = std::make_unique<qxhr::StackedModule>();
+      else
+        made = std::make_unique<HtModule>();
+      *handle = made.release();
+    }
     static_cast<HtModule*>(*handle)->log().Bind(init->log);
     return Call(
         *handle, "HTIF_Initialize", [&](HtModule& module) { return module.Initialize(*init); },
@@ -209,15 +216,13 @@ uint32_t HTIF_GetIntentBufferSize(void* handle, uint32_t* size, uint32_t line) {
 }
 
 uint32_t HTIF_GetCCCBufferSize(void* handle, uint32_t* size, uint32_t line) {
-  return SizeQuery(handle, "HTIF_GetOutputBufferSize", size, line, 0, [&](HtModule&) -> Result {
-    if (!size) return QXHR_ERR_PARAM;
-    *size = 0;  // no conversion channels
-    return 0;
-  });
+  return SizeQuery(handle, "HTIF_GetOutputBufferSize", size, line, 0,
+                   [&](HtModule& module) { return module.MarkBufferSize(size, line); });
 }
 
 uint32_t HTIF_GetInputBufferExpansion(void* handle, uint32_t* expansion) {
-  return SizeQuery(handle, "HTIF_GetOutputBufferSize", expansion, 0, 0, [](HtModule&) { return Result{0}; });
+  return SizeQuery(handle, "HTIF_GetOutputBufferSize", expansion, 0, 0,
+                   [&](HtModule& module) { return module.InputExpansion(expansion); });
 }
 
 // ---- Inks
@@ -273,7 +278,7 @@ uint32_t HTIF_GetMsshtInfo(void* handle, uint32_t* mssht, uint32_t* headNum) {
 
 uint32_t HTIF_GetSlut(void* handle, uint32_t* size, void** slut) {
   return Call(
-      handle, "HTIF_GetSlut", [&](HtModule& module) { return module.GetSlut(slut); }, kNothing,
+      handle, "HTIF_GetSlut", [&](HtModule& module) { return module.GetSlut(size, slut); }, kNothing,
       [&](ApiLog& log) {
         log.Result("size", size);
         log.Address("slut", slut);

@@ -31,7 +31,7 @@ int32_t HtEngine::Traced(const char* function, const Work& work, const Arguments
   return code;
 }
 
-HtEngine::HtEngine(ApiLog& log) : log_(log) {
+HtEngine::HtEngine(ApiLog& log, EngineMode mode) : log_(log), mode_(mode) {
   Traced("OZR_CPR_GetDefaultValue", [] { return 0; });  // the option is made with them
 }
 
@@ -56,15 +56,16 @@ int32_t HtEngine::Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& hos
     log_.DumpPrinterId(records.printer_id);
     OZR_CPR_INSTANCE* instance = nullptr;
     const int32_t code =
-        OZR_CPR_CreateInstanceEx(&instance, &records.image, &records.halftone, &option, &host, kModeHalftone);
+        OZR_CPR_CreateInstanceEx(&instance, &records.image, &records.halftone, &option, &host, mode_);
     instance_.reset(instance);
     return code;
   };
   channels_ = records.lines.channel_count;
   planes_ = records.plane_count;
+  if (mode_ == kModeSlut) ink_element_ = records.table_element;
   return Traced("OZR_CPR_CreateInstanceEx", create, [&] {
     log_.Record(records);
-    log_.Number("mode", kModeHalftone, 1);
+    log_.Number("mode", mode_, 1);
     log_.Number("area_num", 1, 1);
   });
 }
@@ -79,12 +80,16 @@ int32_t HtEngine::SetValue(int32_t kind, const void* value) {
 }
 
 int32_t HtEngine::StartJob() {
-  OZR_CPR_JOB_SETTING setting;
+  OZR_CPR_JOB_SETTING setting{.InkElement = ink_element_};
   const int32_t code = Traced(
       "OZR_CPR_StartJob", [&] { return OZR_CPR_StartJob(instance_.get(), &setting); },
       [&] { log_.Record(setting); });
   inks_ = static_cast<int32_t>(OZR_CPR_GetOutputColorOrder(instance_.get()).size());
-  return code;
+  if (code != 0 || mode_ != kModeSlut) return code;
+  OZR_CPR_SLUT_GENERAL_VALUE summary;
+  return Traced(
+      "OZR_CPR_GetSlutGeneralValue", [&] { return OZR_CPR_GetSlutGeneralValue(instance_.get(), summary); },
+      Nothing(), [&] { log_.Record(summary); });
 }
 
 std::vector<uint8_t> HtEngine::InkOrder() {
@@ -118,9 +123,16 @@ int32_t HtEngine::ConvertSample(const uint8_t* sample, uint8_t* inks) {
   return OZR_CPR_ConvertSample(instance_.get(), sample, inks);
 }
 
-int32_t HtEngine::GetSlut(void** slut) {
+int32_t HtEngine::GetSlut(uint32_t* size, void** slut) {
   constexpr int32_t kNoSlut = 1160001, kNoPlace = 210002;
-  return Traced("OZR_CPR_GetSlut", [&] { return slut ? kNoSlut : kNoPlace; });
+  return Traced("OZR_CPR_GetSlut", [&] {
+    if (!size || !slut) return kNoPlace;
+    const std::span<const uint8_t> block = OZR_CPR_GetSlut(instance_.get());
+    if (block.empty()) return kNoSlut;
+    *size = static_cast<uint32_t>(block.size());
+    *slut = const_cast<uint8_t*>(block.data());
+    return 0;
+  });
 }
 
 int32_t HtEngine::StartPage() {

@@ -18,7 +18,7 @@ void CheckEngine(int32_t code, const char* failure = nullptr);  // throws it, `f
 
 class HtEngine {
  public:
-  explicit HtEngine(ApiLog& log);  // the log outlives the engine
+  HtEngine(ApiLog& log, EngineMode mode);  // the log outlives the engine
   ~HtEngine();
   HtEngine(const HtEngine&) = delete;
   HtEngine& operator=(const HtEngine&) = delete;
@@ -30,7 +30,7 @@ class HtEngine {
   std::vector<uint8_t> InkOrder();  // ink codes of the halftoned rows
   int32_t GetDoubleGamma(DoubleGammaValues& values);
   int32_t ConvertSample(const uint8_t* sample, uint8_t* inks);
-  int32_t GetSlut(void** slut);  // none: the engine makes no such table
+  int32_t GetSlut(uint32_t* size, void** slut);  // the table block of kModeSlut
 
   int32_t StartPage();
   // Rows of line 0, then of line 1: for dots by InkOrder, for ink amounts by plane. Null rows are skipped.
@@ -48,7 +48,9 @@ class HtEngine {
                  const Results& results = {});
 
   ApiLog& log_;
-  int32_t channels_ = 0;  // of a line; for the trace, like the next two
+  const EngineMode mode_;
+  int32_t ink_element_ = 1;  // bytes of an amount in the table block
+  int32_t channels_ = 0;     // of a line; for the trace, like the next two
   int32_t planes_ = 0;
   int32_t inks_ = 0;
   InstancePointer instance_;

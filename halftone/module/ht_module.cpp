@@ -22,16 +22,48 @@ int64_t WholePairs(int64_t lines) { return std::max<int64_t>((lines + 1) / 2 * 2
 
 }  // namespace
 
+HtModule::~HtModule() {
+  if (has_edited_) EmptyEditTables(core_);
+}
+
 Result HtModule::Initialize(const HTIF_INIT_PARAM& init) {
   const JobInput job(init);
   inks_ = ReadInkSets(job);
   records_ = BuildJobRecords(job, inks_, records_.halftone);
+  dot_rules_ = ReadDotRules(job);
+  core_ = ParamWriter(init);
   SelectInks();
   lines_.EndPage();  // its lines had the format of the last job
+  has_edited_ |= records_.edit.wanted();
 
-  if (!engine_.Fits(records_)) engine_.Start(records_, init);
-  if (records_.is_halftoned()) engine_.Release();
+  if (records_.has_engine && !engine_.Fits(records_)) engine_.Start(records_, init);
+  if (records_.has_table_engine && !table_engine_.Fits(records_)) table_engine_.Start(records_, init);
+  if (records_.is_halftoned() || !records_.has_engine) engine_.Release();
+  if (records_.is_halftoned() || !records_.has_table_engine) table_engine_.Release();
+  StartInkLayers();
+  records_.edit.calibration = {};  // may be large; the engines' keys know it
   return 0;
+}
+
+void HtModule::Release() {
+  engine_.Release();
+  table_engine_.Release();
+}
+
+bool HtModule::HasEnginesFor(const JobRecords& job) const {
+  return (!job.has_engine || engine_.Fits(job)) && (!job.has_table_engine || table_engine_.Fits(job));
+}
+
+void HtModule::StartInkLayers() {
+  std::optional<InkLayerManager> layers;  // the last page's go afterwards: they may share their tables
+  if (engine_ && records_.ink_layers)
+    layers.emplace(engine_.PlaneInks(records_, inks_.planes), *records_.ink_layers);
+  ink_layers_ = std::move(layers);
+
+  const auto has_limit = [](const std::optional<InkLayerSettings>& inks) { return inks && inks->limit >= 0; };
+  constexpr int32_t kNothingYet = 0;
+  if (engine_ && (has_limit(records_.ink_layers) || has_limit(records_.edit.inks)))
+    core_.Write<int32_t>(kParamInkLimitPeak, {&kNothingYet, 1});
 }
 
 bool HtModule::NeedsInitialize(const HTIF_INIT_PARAM& init) const {
@@ -39,8 +71,9 @@ bool HtModule::NeedsInitialize(const HTIF_INIT_PARAM& init) const {
     const JobInput job(init);
     const InkSets inks = ReadInkSets(job);
     const JobRecords records = BuildJobRecords(job, inks, records_.halftone);
-    return !engine_.Fits(records) || inks != inks_ || records.lines != records_.lines ||
-           records.mode != records_.mode || records.data_type != records_.data_type;
+    return !HasEnginesFor(records) || inks != inks_ || records.lines != records_.lines ||
+           records.mode != records_.mode || records.data_type != records_.data_type ||
+           ReadDotRules(job) != dot_rules_;
   } catch (const QxhrException&) {
     return true;  // Initialize tells why
   }
@@ -60,18 +93,20 @@ void HtModule::SelectInks() {
   for (int32_t plane = 0; plane < static_cast<int32_t>(inks_.planes.size()); ++plane) {
     const int32_t code = inks_.planes[static_cast<size_t>(plane)];
     const bool is_first = position(inks_.planes, code) == plane;  // the host's buffer has each ink once
-    if (is_first && position(inks_.made, code) < static_cast<int32_t>(inks_.made.size()))
-      amounts_.push_back({code, plane});
+    const bool is_made = is_first && position(inks_.made, code) < static_cast<int32_t>(inks_.made.size());
+    if (is_made || (lines_.in_layers() && code >= 0)) amounts_.push_back({code, is_made ? plane : -1});
   }
 }
 
 // ---- Pages and bands
 
 Result HtModule::StartPage() {
+  if (table_engine_) CheckEngine(table_engine_->StartPage());
   if (!engine_) return 0;
   CheckEngine(engine_->StartPage());
   try {
-    lines_.StartPage(records_.lines);
+    lines_.StartPage(records_.lines, dot_rules_.planes);
+    masks_.StartPage(dot_rules_, records_.lines, records_.halftone.h_expansion);
   } catch (const std::bad_alloc&) {
     lines_.EndPage();
     throw QxhrException(QXHR_ERR_MEMORY, "HT: memory alloc error");
@@ -81,11 +116,15 @@ Result HtModule::StartPage() {
 
 Result HtModule::EndPage() {
   lines_.EndPage();
-  if (engine_) CheckEngine(engine_->EndPage());
+  if (ink_layers_) core_.Raise(kParamInkLimitPeak, ink_layers_->largest_sum());
+  core_.Raise(kParamInkLimitPeak, ColourEngine().largest_sum());
+  const int32_t code = engine_ ? engine_->EndPage() : 0;
+  if (table_engine_) CheckEngine(table_engine_->EndPage());
+  CheckEngine(code);
   return 0;
 }
 
-Result HtModule::Halftone(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output) {
+Result HtModule::Halftone(HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output) {
   if (!engine_) return 0;
   if (!band) throw QxhrException(QXHR_ERR_PARAM, "HT: halftone parameter error");
   if (output && band->bpl == 0) {
@@ -94,8 +133,8 @@ Result HtModule::Halftone(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output) {
   }
   // The core hands the band in again after lines that could not wait for it.
   if (lines_.kept() > 0 && lines_.EndsBefore(*band)) return Flush(output);
-  Prepare(output, LinePair::kLines, static_cast<int32_t>(dots_.size()), OutputRowBytes());
-  lines_.Gather(*band, false);
+  Prepare(output, LinePair::kLines, dots_.size(), OutputRowBytes());
+  lines_.Gather(*band, false, ink_layers());
   return lines_.kept() == LinePair::kLines ? HalftoneKept(*output) : 0;
 }
 
@@ -105,65 +144,72 @@ Result HtModule::Flush(HTIF_DO_OUTPUT* output) {
     output->outputLineNum = output->outputLineSize = 0;
     return 0;
   }
-  Prepare(output, lines_.kept(), static_cast<int32_t>(dots_.size()), OutputRowBytes());
+  Prepare(output, lines_.kept(), dots_.size(), OutputRowBytes());
   return HalftoneKept(*output);
 }
 
 Result HtModule::HalftoneKept(HTIF_DO_OUTPUT& output) {
   const Rows rows = LayOut(output, dots_, static_cast<int32_t>(ink_order().size()));
   Finish(output, dots_, "halftone error", engine_->Halftone(rows.data(), lines_.Call()));
+  masks_.Apply(lines_, output, records_.output_bits);
   return 0;
 }
 
-Result HtModule::ConvertColor(const HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output) {
+Result HtModule::ConvertColor(HTIF_DO_PARAM* band, HTIF_DO_OUTPUT* output) {
   if (!engine_) return 0;
   if (!band) throw QxhrException(QXHR_ERR_PARAM, "HT: halftone parameter error");
   const size_t inks = records_.mode == kHtModeConversionInks ? dots_.size() : inks_.output.size();
-  Prepare(output, LinePair::kLines, static_cast<int32_t>(inks), InkRowBytes());
-  if (band->bpl != 0) lines_.Gather(*band, true);
+  Prepare(output, LinePair::kLines, inks, InkRowBytes());
+  if (band->bpl != 0) lines_.Gather(*band, true, nullptr);
   if (lines_.kept() == 0) return 0;
 
   const Rows rows = LayOut(*output, amounts_, records_.plane_count);
-  const bool copies = records_.has_ink_planes();
-  if (copies) CopyInkPlanes(rows);
-  Finish(*output, amounts_, "convertcolor error",
-         copies ? 0 : engine_->ConvertColor(rows.data(), lines_.Call()));
+  Finish(*output, amounts_, "convertcolor error", MakeAmounts(rows));
+  masks_.Apply(lines_, *output, 8);
   return 0;
 }
 
-void HtModule::CopyInkPlanes(const Rows& rows) const {
+// Of the kept lines; answers the engine's code. Ink planes have their amounts already.
+int32_t HtModule::MakeAmounts(const Rows& rows) {
   const ConvertCall call = lines_.Call();
-  const int32_t step = records_.lines.pixel_step;
+  if (!records_.has_ink_planes()) return engine_->ConvertColor(rows.data(), call);
+  const ptrdiff_t step = records_.lines.pixel_step, end = call.h_offset + call.h_size;
   for (int32_t i = 0; i < call.v_size * records_.plane_count; ++i) {
     const uint8_t* from = call.input_buffer[i];
     uint8_t* to = rows[static_cast<size_t>(i)];
     if (!to) continue;
-    for (int32_t x = 0; x < call.h_size; ++x) to[x] = from[static_cast<ptrdiff_t>(x) * step];
+    if (step == 1)
+      std::copy(from + call.h_offset, from + end, to + call.h_offset);
+    else
+      for (ptrdiff_t x = call.h_offset; x < end; ++x) to[x] = from[x * step];
   }
+  return 0;
 }
 
 // ---- Output records: ink by ink, `bufferHeight` rows each
 
 // Describes the rows to come and refuses a buffer that cannot take them.
-void HtModule::Prepare(HTIF_DO_OUTPUT* output, int32_t lines, int32_t ink_count, int32_t row_bytes) const {
+void HtModule::Prepare(HTIF_DO_OUTPUT* output, int32_t lines, size_t ink_count, int32_t row_bytes) const {
   if (output && output->bufferHeight == 0) output->bufferHeight = LinePair::kLines;
   if (!output || !output->outputData || !lines_.is_open() || output->bufferHeight < lines ||
       output->bufferHeight > std::numeric_limits<int32_t>::max() / row_bytes)
     throw QxhrException(QXHR_ERR_PARAM, "HT: halftone parameter error");
   output->outputLineNum = output->outputLineSize = 0;
-  output->inkNum = ink_count;
+  output->inkNum = static_cast<int32_t>(ink_count);
   output->inkOffset = output->bufferHeight * row_bytes;
 }
 
-HtModule::Rows HtModule::LayOut(const HTIF_DO_OUTPUT& output, const std::vector<OutputInk>& inks,
+HtModule::Rows HtModule::LayOut(HTIF_DO_OUTPUT& output, const std::vector<OutputInk>& inks,
                                 int32_t engine_rows) const {
   Rows rows{};
   const ptrdiff_t row_bytes = output.inkOffset / output.bufferHeight;
   for (int32_t line = 0; line < lines_.kept(); ++line)
-    for (size_t i = 0; i < inks.size(); ++i)
-      if (inks[i].row < engine_rows)
-        rows[static_cast<size_t>(line * engine_rows + inks[i].row)] =
-            output.outputData + static_cast<ptrdiff_t>(i) * output.inkOffset + line * row_bytes;
+    for (size_t i = 0; i < inks.size(); ++i) {
+      uint8_t* row = output.outputData + static_cast<ptrdiff_t>(i) * output.inkOffset + line * row_bytes;
+      output.outputRow[static_cast<size_t>(line * output.inkNum) + i] = row;
+      if (inks[i].row >= 0 && inks[i].row < engine_rows)
+        rows[static_cast<size_t>(line * engine_rows + inks[i].row)] = row;
+    }
   return rows;
 }
 
@@ -214,13 +260,16 @@ Result HtModule::OutputBufferSize(uint32_t* size, int32_t lines, int32_t inks) c
 
 Result HtModule::InputBufferSize(uint32_t* size, uint32_t lines) const {
   const LineFormat& format = records_.lines;
-  const auto channels = static_cast<int64_t>(format.positions.size());
-  const int64_t planes = format.interleaved() ? 1 : channels;
-  return StoreSize(size, {WholePairs(lines), format.line_width(), planes * format.pixel_step});
+  const int64_t object_types = format.intent_step > 0 ? format.line_width() : 0;  // resampled beside the inks
+  return StoreSize(size, {WholePairs(lines), format.line_bytes() + object_types});
 }
 
 Result HtModule::IntentBufferSize(uint32_t* size, uint32_t lines) const {
   return StoreSize(size, {WholePairs(lines), records_.lines.line_width()});
+}
+
+Result HtModule::MarkBufferSize(uint32_t* size, uint32_t lines) const {
+  return StoreSize(size, {WholePairs(lines), records_.lines.width});
 }
 
 // ---- Inks
@@ -228,9 +277,10 @@ Result HtModule::IntentBufferSize(uint32_t* size, uint32_t lines) const {
 Result HtModule::GetDoubleGamma(int32_t count, int32_t* lut_0, int32_t* lut_255, int32_t* inks_0,
                                 int32_t* inks_255) {
   if (count != static_cast<int32_t>(ink_order().size())) return QXHR_ERR_PARAM_OUTRANGE;
-  if (!engine_ || !lut_0 || !lut_255 || !inks_0 || !inks_255) return QXHR_ERR_PARAM;
+  const JobEngine& engine = ColourEngine();
+  if (!engine || !lut_0 || !lut_255 || !inks_0 || !inks_255) return QXHR_ERR_PARAM;
   DoubleGammaValues values;
-  const Result result = engine_.GetDoubleGamma(values);
+  const Result result = engine.GetDoubleGamma(values);
   *lut_0 = values.lut_0;
   *lut_255 = values.lut_255;
   std::copy(values.sml_0.begin(), values.sml_0.end(), inks_0);
@@ -238,11 +288,17 @@ Result HtModule::GetDoubleGamma(int32_t count, int32_t* lut_0, int32_t* lut_255,
   return result;
 }
 
+Result HtModule::GetSlut(uint32_t* size, void** slut) {
+  const JobEngine& engine = ColourEngine();
+  return engine ? static_cast<Result>(engine->GetSlut(size, slut)) : 0;
+}
+
 // Values stand where the source set has their inks, not counting the ones that the printer lacks.
 Result HtModule::GetColorConvertData(uint8_t* ink_values, const uint8_t* sample) {
-  if (!engine_) return 0;
+  const JobEngine& engine = ColourEngine();
+  if (!engine) return 0;
   std::array<uint8_t, kMaxPlanes> inks{};
-  if (!ink_values || engine_->ConvertSample(sample, inks.data()) != 0) return QXHR_ERR_INTERNAL;
+  if (!ink_values || engine->ConvertSample(sample, inks.data()) != 0) return QXHR_ERR_INTERNAL;
   for (const int32_t code : inks_.source) {
     if (code < 0) continue;
     const auto found = std::find(inks_.output.begin(), inks_.output.end(), code);

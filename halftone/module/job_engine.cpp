@@ -2,14 +2,20 @@
 
 #include <algorithm>
 
+#include "halftone/engine/ink_sets.h"
+
 namespace qxhr {
 namespace {
 
-// The core's ink-layer tables were made for the engine that goes.
-void EmptyLayerTables(const HTIF_INIT_PARAM& init) {
-  if (!init.p_layer_table_flag || *init.p_layer_table_flag == 0) return;
+// What the core keeps for engines was made for the last page's. The first engine of a page start drops it,
+// the others take what that one has left there.
+void EmptyTables(const HTIF_INIT_PARAM& init) {
+  if (init.p_layer_table_flag && *init.p_layer_table_flag == 0) return;
+  const ParamWriter core(init);
+  EmptyEditTables(core);
+  if (!init.p_layer_table_flag) return;
   for (const int32_t id : {kParamInkLimitRecord, kParamInkLimitFactors, kParamInkLayerTable})
-    ParamWriter(init).Write<uint8_t>(id, {});
+    core.Write<uint8_t>(id, {});
   *init.p_layer_table_flag = 0;
 }
 
@@ -23,33 +29,81 @@ void JobEngine::Release() {
   engine_.reset();
   if (resources_) log_.Note("DeleteResource()");
   resources_.reset();
+  edit_.reset();
+  raw_inks_.reset();
+  largest_sum_ = 0;
 }
 
 void JobEngine::Start(const JobRecords& job, const HTIF_INIT_PARAM& init) {
   Release();
   key_ = job.Key();
-  EmptyLayerTables(init);
+  EmptyTables(init);
   OpenResources(job);
-  StartEngine(job);
-  ReadInks(ParamWriter(init));
+  const ParamWriter core(init);
+  log_.Note(job.edit.inks ? "OZR Dual Initialize Check : 1\n" : "OZR Dual Initialize Check : 0\n");
+  if (job.edit.wanted())
+    EditTables(job, core);
+  else
+    StartEngine(job);
+  resources_->CloseFiles();
+  ReadInks(core);
 }
 
 void JobEngine::OpenResources(const JobRecords& job) {
   log_.Note("InitializeResource()");
   resources_ = std::make_unique<ResourceManager>(job.resource_set, job.resource_file, job.resource_folder);
-  log_.Note("CResourceBase was created\n");
+  log_.Note(job.edit.wanted() ? "CResourceEdit was created\n" : "CResourceBase was created\n");
   if (!job.calib_table.empty()) log_.DumpBlock("_CB", job.calib_table);
   if (!job.user_colors.empty()) log_.DumpBlock("_USC", job.user_colors);
 }
 
-void JobEngine::StartEngine(const JobRecords& job) {
-  engine_ = std::make_unique<HtEngine>(log_);
-  log_.Note("OZR Dual Initialize Check : 0\n");
-  log_.Note("CreateInstance()\n");
+// The engine asks for its colour tables while it starts, and gets edited ones.
+void JobEngine::EditTables(const JobRecords& job, const ParamWriter& core) {
+  edit_ = std::make_unique<CResourceEdit>(job.edit, core);
+  if (job.edit.inks) {
+    ReadRawInks(job);
+    const auto set = OZR_LookupInkSet(job.halftone.output_type, job.halftone.bit_per_color, 0);
+    const auto first = set->plane_list.begin();
+    edit_->SetInks(*raw_inks_,
+                   std::vector<uint8_t>(first, first + static_cast<ptrdiff_t>(raw_inks_->size())));
+  }
+  resources_->EditWith(edit_.get());
+  try {
+    StartEngine(job);
+  } catch (const QxhrException& e) {  // hosts read the first line: the cause
+    if (edit_->failure().empty()) throw;
+    throw QxhrException(e.code(), edit_->failure() + "\n" + e.what());
+  }
+  largest_sum_ = edit_->largest_sum();
+  resources_->EditWith(nullptr);
+  edit_.reset();
+}
+
+// A limit counts ink as it is printed, which only a started engine knows. All threads of a conversion get the
+// same answer.
+void JobEngine::ReadRawInks(const JobRecords& job) {
+  static SharedTables<std::vector<LayerInk>> answers;
+  raw_inks_ = answers.Get(key_, {}, [&] {
+    log_.Note("Pre-CreateInstance()\n");
+    CreateEngine(job);
+    CheckEngine(engine_->StartJob(), "Halftone Module StartJob Error");
+    ink_order_ = engine_->InkOrder();
+    auto inks = std::make_shared<const std::vector<LayerInk>>(PlaneInks(job, job.edit.planes));
+    engine_.reset();
+    return inks;
+  });
+}
+
+void JobEngine::CreateEngine(const JobRecords& job) {
+  engine_ = std::make_unique<HtEngine>(log_, mode_);
   CheckEngine(engine_->Create(job, resources_->Services()), "Halftone Module Initialize Error");
+}
+
+void JobEngine::StartEngine(const JobRecords& job) {
+  log_.Note("CreateInstance()\n");
+  CreateEngine(job);
   if (job.lut.wanted) AdjustTables(job.lut);
   CheckEngine(engine_->StartJob(), "Halftone Module StartJob Error");
-  resources_->CloseFiles();
 }
 
 void JobEngine::AdjustTables(const LutAdjustment& lut) {
@@ -80,6 +134,26 @@ Result JobEngine::GetDoubleGamma(DoubleGammaValues& values) const {
     missing |= std::any_of(inks->begin(), inks->end(), [](int32_t value) { return value < 1; });
   }
   return missing ? EngineResult(code) : 0;
+}
+
+// Planes, duties and dot gains stand in three orders; the engine's ink codes join them.
+std::vector<LayerInk> JobEngine::PlaneInks(const JobRecords& job, const std::vector<int32_t>& codes) const {
+  DoubleGammaValues gamma;
+  if (const Result r = GetDoubleGamma(gamma)) throw QxhrException(r, "");
+  const auto set = OZR_LookupInkSet(job.halftone.output_type, job.halftone.bit_per_color, 0);
+  std::vector<LayerInk> inks;
+  for (size_t k = 0; k < std::min(codes.size(), set->plane_list.size()); ++k) {
+    const int32_t code = set->plane_list[k];
+    LayerInk& ink = inks.emplace_back();
+    ink.code = codes[k];
+    if (const int32_t index = set->InkIndex(code); index >= 0)
+      ink.duty = job.multi_duty[static_cast<size_t>(index)];
+    const auto row =
+        static_cast<size_t>(std::find(set->halftone_order.begin(), set->halftone_order.end(), code) -
+                            set->halftone_order.begin());
+    if (row < gamma.sml_0.size()) ink.gamma = {gamma.sml_0[row], gamma.sml_255[row]};
+  }
+  return inks;
 }
 
 }  // namespace qxhr

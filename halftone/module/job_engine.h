@@ -16,7 +16,7 @@ namespace qxhr {
 
 class JobEngine {
  public:
-  explicit JobEngine(ApiLog& log) : log_(log) {}
+  JobEngine(ApiLog& log, EngineMode mode) : log_(log), mode_(mode) {}
 
   // The engine can go on with this job; a halftoned image needs none.
   bool Fits(const JobRecords& job) const;
@@ -31,15 +31,27 @@ class JobEngine {
   std::vector<uint8_t>& ink_order() { return ink_order_; }  // ink codes of the halftoned rows
   // With a value for every ink of the order. A failure counts only where an ink has none.
   Result GetDoubleGamma(DoubleGammaValues& values) const;
+  // The ink planes with their duty and dot gain; `codes` name them in their order.
+  std::vector<LayerInk> PlaneInks(const JobRecords& job, const std::vector<int32_t>& codes) const;
+  int32_t largest_sum() const {
+    return largest_sum_;
+  }  // of inks in an edited colour table; see InkLayerManager
 
  private:
   void OpenResources(const JobRecords& job);
+  void EditTables(const JobRecords& job, const ParamWriter& core);
+  void ReadRawInks(const JobRecords& job);
+  void CreateEngine(const JobRecords& job);
   void StartEngine(const JobRecords& job);
   void AdjustTables(const LutAdjustment& lut);
   void ReadInks(const ParamWriter& core);
 
   ApiLog& log_;
+  const EngineMode mode_;
   TableKey key_;
+  std::shared_ptr<const std::vector<LayerInk>> raw_inks_;  // of the tables' channels, before any edit
+  std::unique_ptr<CResourceEdit> edit_;                    // while the engine starts
+  int32_t largest_sum_ = 0;
   std::unique_ptr<ResourceManager> resources_;
   std::unique_ptr<HtEngine> engine_;
   std::vector<uint8_t> ink_order_;

@@ -34,55 +34,6 @@ bool IsCodeList(const int32_t* codes, int32_t count) {
   return count >= 0 && count <= kMaxInks && (codes || count == 0);
 }
 
-bool WantsStackedPrinting(const JobInput& job) { return job.record().stacked_mode == 1; }
-
-bool WantsInkLayers(const JobInput& job) {
-  constexpr int32_t kVsl3 = QXHR_SPOOL_VSL3;
-  if (job.image().data_type == QXHR_DATA_INKS && job.params().Int(kParamSpoolType) == kVsl3) return false;
-  return job.params().IntOr(kParamInkLimitPercent, -1) >= 0 || job.params().Get(kParamLayerInks).count > 0;
-}
-
-bool WantsCalibration(const JobInput& job) {
-  const int32_t type = std::abs(job.image().data_type);
-  return (type == QXHR_DATA_RGB || type == QXHR_DATA_CMYK) && job.params().Get(kParamCalibration).count > 0 &&
-         job.params().IntOr(kParamCalibrationMatches, 0) != 0;
-}
-
-bool WantsSwitchingImages(const JobInput& job) {
-  constexpr size_t kRecordBytes = 16;
-  const HTIF_INIT_PARAM& init = job.record();
-  const auto is_switching = [](const IMAGE_INFO& image) {
-    return image.data_ch_num > 0 && image.p_data_ch_code && *image.p_data_ch_code == QXHR_CH_MARKED_MONO;
-  };
-  return init.switch_image_max > 0 &&
-         std::any_of(init.p_image_info, init.p_image_info + init.ht_image_info_num, is_switching) &&
-         job.params().Get(kParamSwitchPositions).bytes() >= kRecordBytes;
-}
-
-bool WantsConversionChannels(const JobInput& job) {
-  const HTIF_INIT_PARAM& init = job.record();
-  if (init.ht_mode == kHtModeInkAmounts || !init.p_color_conv_ch_info) return false;
-  const auto names_conversion = [&](const CCC& channel) {
-    const int32_t* indexes = channel.p_conv_info_index;
-    const int32_t count = std::max(channel.color_conv_index_value_num, 0);
-    return indexes && std::find(indexes, indexes + count, init.ht_conv_index) != indexes + count;
-  };
-  return std::any_of(init.p_color_conv_ch_info,
-                     init.p_color_conv_ch_info + std::max(init.color_conv_ch_info_num, 0), names_conversion);
-}
-
-struct MissingFeature {
-  const char* text;
-  bool (*wanted)(const JobInput& job);
-};
-constexpr MissingFeature kMissingFeatures[] = {
-    {"HT: stacked printing is not supported", WantsStackedPrinting},
-    {"HT: ink layers and ink limits are not supported", WantsInkLayers},
-    {"HT: calibration is not supported", WantsCalibration},
-    {"HT: switching images are not supported", WantsSwitchingImages},
-    {"HT: colour conversion channels are not supported", WantsConversionChannels},
-};
-
 }  // namespace
 
 JobInput::JobInput(const HTIF_INIT_PARAM& init) : record_(init) {
@@ -99,8 +50,6 @@ JobInput::JobInput(const HTIF_INIT_PARAM& init) : record_(init) {
       conversion_->custom_param_num < 0 ||
       (conversion_->custom_param_num > 0 && !conversion_->p_custom_param))
     throw QxhrException(QXHR_ERR_PARAM, "");
-  for (const MissingFeature& feature : kMissingFeatures)
-    if (feature.wanted(*this)) throw QxhrException(QXHR_ERR_PARAM_NOT_SUPPORT, feature.text);
 
   for (int32_t i = 0; i < conversion_->custom_param_num; ++i) {
     const int32_t id = conversion_->p_custom_param[i].id;
@@ -118,6 +67,18 @@ bool JobInput::has_intent() const {
   const auto codes = channels();
   return std::find(codes.begin(), codes.end(), kIntentChannel) != codes.end() ||
          std::any_of(record_.p_image_info, record_.p_image_info + record_.ht_image_info_num, is_intent_image);
+}
+
+bool JobInput::has_colours() const {
+  const int32_t type = std::abs(image_->data_type);
+  return type == QXHR_DATA_RGB || type == QXHR_DATA_CMYK;
+}
+
+bool JobInput::has_ink_layers() const {
+  constexpr int32_t kVsl3 = QXHR_SPOOL_VSL3;
+  if (image_->data_type == QXHR_DATA_INKS && params_.Int(kParamSpoolType) == kVsl3) return false;
+  return record_.layer_level >= record_.layer_level_min &&
+         (params_.IntOr(kParamInkLimitPercent, -1) >= 0 || params_.Get(kParamLayerInks).count > 0);
 }
 
 int32_t JobInput::GetValue(void* self, int32_t id, void** value, int32_t* element_size, int32_t* type) {

@@ -15,8 +15,7 @@ constexpr int32_t kMaxInks = 20;       // of every list of codes
 
 class JobInput {
  public:
-  // Throws QxhrException for a record that contradicts itself, and for a job that needs what this module
-  // lacks: such a job must not be printed without it.
+  // Throws QxhrException for a record that contradicts itself.
   explicit JobInput(const HTIF_INIT_PARAM& init);
   JobInput(const JobInput&) = delete;
   JobInput& operator=(const JobInput&) = delete;
@@ -28,7 +27,9 @@ class JobInput {
   std::span<const int32_t> inks() const {
     return Codes(conversion_->p_out_ink_code, conversion_->out_ink_num);
   }
-  bool has_intent() const;  // the page has a plane of object types for this conversion
+  bool has_intent() const;      // the page has a plane of object types for this conversion
+  bool has_colours() const;     // RGB or CMYK, to be made into inks
+  bool has_ink_layers() const;  // this object limits the inks of a pixel, or makes some of the others
 
   // The conversion's own values come before the job's.
   const ParamReader& params() const { return params_; }

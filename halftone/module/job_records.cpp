@@ -13,6 +13,12 @@ namespace {
 constexpr size_t kDutyInks = 16;  // the module sets the duty of the first inks only
 constexpr int32_t kMaxDuty = 4 * kFullDuty;
 
+constexpr int32_t kInkLayerParams[] = {kParamLayerInkCodes, kParamSourceInksetColor, kParamLayerInks,
+                                       kParamLayerTypes,    kParamLayer1Percent,     kParamLayer1Level,
+                                       kParamLayer3Percent, kParamLayer3Level,       kParamLayer4Percent,
+                                       kParamLayer4Level,   kParamLayer5Percent,     kParamLayer5Level,
+                                       kParamLayer6Percent, kParamLayer6Level,       kParamInkLimitPercent};
+
 // Far beyond every page; all sizes fit 32 bits below them.
 constexpr int32_t kMostPixelBytes = 64;
 constexpr int64_t kMostLineBytes = 1 << 28;
@@ -128,12 +134,15 @@ void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records
   if (ink_set) records.plane_count = static_cast<int32_t>(ink_set->ink_list.size());
   LineFormat& lines = records.lines;
   lines.width = image.image_size_x;
-  lines.pixel_step = records.is_halftoned() ? 1 : image.bytes_for_next_pixel;
+  lines.pixel_step = lines.host_step = records.is_halftoned() ? 1 : image.bytes_for_next_pixel;
   lines.blank = std::abs(image.data_type) == QXHR_DATA_RGB ? 0xFF : 0;
   lines.channel_count = EngineChannels(records);
+  lines.changes_inks = records.ink_layers && records.takes_inks();
+  if (lines.changes_inks) lines.pixel_step = 1;
   lines.intent_step = job.has_intent();
+  const bool passes_lines_on = job.record().stacked_mode == 1;  // object types then have a byte a column
   for (const int32_t code : job.channels()) {
-    if (code == kIntentChannel) lines.intent_step = lines.pixel_step;
+    if (code == kIntentChannel && !passes_lines_on) lines.intent_step = lines.pixel_step;
     const int32_t position = code == kIntentChannel ? -1 : PositionOf(inks.input, code);
     lines.positions.push_back(position < lines.channel_count ? position : -1);
   }
@@ -264,7 +273,13 @@ DutyValues ByEngineInk(const DutyValues& duty, const InkSets& inks, const OZR_CP
   return ordered;
 }
 
-// ---- Adjustment of the colour tables
+// ---- Adjustment of the colour tables, ink layers
+
+void AddValues(const ParamReader& params, int32_t id, std::vector<int32_t>& values) {
+  const std::vector<int32_t> list = params.Ints(id);
+  values.push_back(static_cast<int32_t>(list.size()));
+  values.insert(values.end(), list.begin(), list.end());
+}
 
 int32_t LutOutputType(const ParamReader& params) {
   for (const int32_t id : {kParamLutOutputType, kParamInksetMode}) {
@@ -281,11 +296,8 @@ LutAdjustment ReadLutAdjustment(const ParamReader& params) {
   lut.output_type = LutOutputType(params);
   lut.wanted = params.Int(kParamLutAdjust) == 1;
   if (!lut.wanted) return lut;
-  for (int32_t id = kParamLutReductionRate; id <= kParamLutReductionWhiteIndex; ++id) {
-    const std::vector<int32_t> list = params.Ints(id);
-    lut.values.push_back(static_cast<int32_t>(list.size()));
-    lut.values.insert(lut.values.end(), list.begin(), list.end());
-  }
+  for (int32_t id = kParamLutReductionRate; id <= kParamLutReductionWhiteIndex; ++id)
+    AddValues(params, id, lut.values);
   const auto copy = [&](int32_t id, auto& values, size_t most) {
     const std::vector<int32_t> list = params.Ints(id);
     std::copy_n(list.begin(), std::min(list.size(), most), std::begin(values));
@@ -308,6 +320,15 @@ LutAdjustment ReadLutAdjustment(const ParamReader& params) {
     lut.ink = ink;
   }
   return lut;
+}
+
+// Colours get their limit and their layers in the colour tables, but for one ink that is made afterwards.
+std::optional<InkLayerSettings> ReadPixelLayers(const JobInput& job) {
+  InkLayerSettings settings = ReadInkLayerSettings(job.params());
+  if (!job.has_colours()) return settings;
+  settings.limit = -1;
+  std::erase_if(settings.layers, [](const auto& layer) { return layer.ink != kInkMadeAfterwards; });
+  return settings.layers.empty() ? std::nullopt : std::optional(settings);
 }
 
 }  // namespace
@@ -343,10 +364,19 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
   records.resource_set = *resource_set;
   records.resource_file = params.Text(kParamHalftoneResource);
   records.resource_folder = params.Text(kParamSecondPrintModeFolder);
+  records.has_engine = job.record().stacked_mode != 1 || job.record().halftone_engine_enable != 0;
+  records.has_table_engine = job.record().stacked_mode == 1 && job.record().slut_engine_enable != 0;
   records.mode = job.record().ht_mode;
   records.data_type = job.image().data_type;
+  records.edit = ReadColourEdit(job);
+  if (records.edit.inks) records.edit.planes = inks.planes;
+  if (job.has_ink_layers()) records.ink_layers = ReadPixelLayers(job);
+  for (const int32_t id : kInkLayerParams) AddValues(params, id, records.layer_values);
 
   Explain("HT: input type error", [&] { records.image.input_type = ReadInputType(job); });
+  constexpr int32_t kFirstInkInput = 101;
+  if (params.IntOr(kParamInkPlanes16Bit, 0) != 0 || records.image.input_type < kFirstInkInput)
+    records.table_element = 2;
   ReadHalftone(job, last, records);
   ChooseScale(job, records);
   DescribeLines(job, inks, records);
@@ -382,6 +412,11 @@ TableKey JobRecords::Key() const {
       .Add(lut.output_type)
       .Add(lut.wanted)
       .AddAll(std::span(lut.values))
+      .AddAll(std::span(layer_values))
+      .AddAll(std::span(edit.calibration))
+      .AddAll(std::span(edit.tables))
+      .AddAll(std::span(edit.planes))
+      .Add(table_element)
       .Add(resource_set)
       .AddAll(text(resource_file))
       .AddAll(text(resource_folder));

@@ -8,8 +8,10 @@
 #include <string>
 #include <vector>
 
+#include "common/ink_layers.h"
 #include "common/shared_tables.h"
 #include "halftone/engine/engine.h"
+#include "halftone/module/colour_edit.h"
 #include "halftone/module/job_input.h"
 #include "halftone/module/line_pair.h"
 
@@ -45,11 +47,17 @@ struct JobRecords {
   std::vector<uint8_t> user_colors;
   int16_t color_controls[2] = {-1, 0};  // only compared
   LutAdjustment lut;
+  ColourEditSettings edit;
+  std::optional<InkLayerSettings> ink_layers;  // of pixels
+  std::vector<int32_t> layer_values;           // of all that makes ink layers; only compared
 
   int32_t resource_set = 0;
   std::string resource_file;
   std::string resource_folder;
 
+  bool has_engine = true;  // else bands are passed over
+  bool has_table_engine = false;
+  int32_t table_element = 1;  // bytes of an amount in its table block
   int32_t mode = kHtModeHalftone;
   int32_t data_type = 0;    // of the image
   int32_t output_bits = 1;  // of a sample in the output rows
@@ -57,6 +65,9 @@ struct JobRecords {
   LineFormat lines;
 
   bool is_halftoned() const { return data_type == QXHR_DATA_HALFTONED; }
+  bool takes_inks() const {  // the engine does, in place of colours
+    return image.input_type > kInputCmyk && !is_halftoned();
+  }
   // The image has the engine's ink planes: their amounts need no conversion.
   bool has_ink_planes() const {
     return std::abs(data_type) == QXHR_DATA_INKS && lines.channel_count == plane_count;

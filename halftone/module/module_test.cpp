@@ -193,7 +193,7 @@ TEST(HalftoneModule, ALineThatWaitsKeepsItsOwnClip) {
 
 TEST(LinePair, KeepsALineInTheBuffersOfTheBand) {
   LineFormat format;
-  format.width = format.pixel_step = 3;
+  format.width = format.pixel_step = format.host_step = 3;
   format.intent_step = 1;
   format.channel_count = 1;
   format.positions = {0};
@@ -203,18 +203,18 @@ TEST(LinePair, KeepsALineInTheBuffersOfTheBand) {
   band.inputChNum = 1;
   band.intentData = types;
   band.intentBpl = 3;
-  band.yExpand = 100;
+  band.yExpand = 1;
   band.clipRect = {0, 0, 3, 1};
   band.inputBuffer = colours;
   band.inputBufferSize = sizeof(colours);
   band.intentBuffer = intents;
   band.intentBufferSize = sizeof(intents) - 1;
-  LinePair lines;
-  lines.StartPage(format);
+  LinePair lines(true);
+  lines.StartPage(format, {});
   EXPECT_THROW(lines.Borrow(band), QxhrException);
   band.intentBufferSize = sizeof(intents);
   lines.Borrow(band);
-  lines.Gather(band, false);
+  lines.Gather(band, false, nullptr);
   EXPECT_EQ(lines.kept(), 1);
   EXPECT_EQ(lines.Call().input_buffer[0], colours);
   EXPECT_EQ(colours[6], 3);

@@ -4,6 +4,7 @@
 
 #include "common/platform.h"
 #include "common/result.h"
+#include "halftone/module/colour_edit.h"
 
 namespace qxhr {
 namespace {
@@ -49,6 +50,7 @@ const uint8_t* ResourceManager::Get(int32_t id, uint32_t* size) {
   uint32_t error = own_.path.empty() ? uint32_t{TDFF_ERR_NOTSUPPORT} : own_.Read(id, value);
   if (error == TDFF_ERR_NOTSUPPORT) error = common_.Read(id, value);
   if (error || value.data.empty()) return nullptr;
+  if (edit_ && !edit_->Apply(id, value.data)) return nullptr;
   lent_.push_back(std::move(value.data));
   *size = static_cast<uint32_t>(lent_.back().size());
   return lent_.back().data();

@@ -12,6 +12,8 @@
 
 namespace qxhr {
 
+class CResourceEdit;
+
 class ResourceManager {
  public:
   // Resource sets above this number have a file of their own in `folder`.
@@ -23,7 +25,10 @@ class ResourceManager {
   // The engine's services; they point at this object.
   OZR_CPR_HOST_FUNC Services();
 
-  // Null when no file has the resource. The bytes stay until they are released.
+  // Colour tables then go through `edit`, which is borrowed; null: no more.
+  void EditWith(CResourceEdit* edit) { edit_ = edit; }
+
+  // Null when no file has the resource, or its edit failed. The bytes stay until they are released.
   const uint8_t* Get(int32_t id, uint32_t* size);
   void Release(const uint8_t* data);
 
@@ -40,6 +45,7 @@ class ResourceManager {
   };
   File common_;
   File own_;  // without a path: none
+  CResourceEdit* edit_ = nullptr;
   std::list<std::vector<uint8_t>> lent_;
 };
 

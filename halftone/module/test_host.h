@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -54,6 +55,8 @@ class TestHost {
     std::filesystem::create_directory(folder_);
     params_.Reset();
     Define(kParamInkOrder, kParamUint08Array);
+    Define(kParamEditRecord, kParamUint08Array);
+    params_.GetItem(kParamEditRecord)->limits.empty_allowed = true;
     WriteFile("halftone.tdff", MakeHalftoneFile(resources));
     SetText(kParamHalftoneResource, path("halftone.tdff"));
     Set(kParamPrintModeIndex, 1);
@@ -78,7 +81,7 @@ class TestHost {
     init.m_getValueFunc = ParamCallback_GetValue;
     init.m_setValueFunc = ParamCallback_SetValue;
     init.ht_image_info_num = init.ht_conv_info_num = 1;
-    init.p_image_info = &image;
+    init.p_image_info = images.data();
     init.p_conv_info = &conversion;
     init.ht_mode = kHtModeHalftone;
   }
@@ -110,6 +113,11 @@ class TestHost {
   void SetBytes(int32_t id, const std::vector<uint8_t>& bytes) {
     Store(id, kParamUint08Array, bytes.data(), bytes.size());
   }
+  using SwitchRecord = std::array<int32_t, 4>;  // image, conversion, ink, value
+  void SetSwitches(const std::vector<SwitchRecord>& records) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(records.data());
+    SetBytes(kParamSwitchPositions, {bytes, bytes + records.size() * sizeof(SwitchRecord)});
+  }
   void Remove(int32_t id) { *params_.GetItem(id) = {}; }
   ParamReader params() { return {&params_, ParamCallback_GetValue}; }
 
@@ -133,6 +141,20 @@ class TestHost {
     channels = inks;
     image.data_type = QXHR_DATA_INKS;
     Set(kParamInputTypeInks, 104);
+  }
+
+  // Planes beside the colours, with a byte for every pixel of the image. Pixels with a channel's `value`
+  // belong to the conversion; what a switching image does to an ink is the business of kParamSwitchPositions.
+  void AddChannel(const std::vector<uint8_t>& bytes, int32_t value) {
+    channel_values_.push_back(value);
+    channels_.push_back({AddPlane(QXHR_CH_CONVERSION, bytes, channel_planes), 1, &init.ht_conv_index,
+                         &channel_values_.back()});
+    init.p_color_conv_ch_info = channels_.data();
+    init.color_conv_ch_info_num = static_cast<int32_t>(channels_.size());
+  }
+  int32_t AddSwitches(const std::vector<uint8_t>& bytes) {  // the image's number
+    ++init.switch_image_max;
+    return AddPlane(QXHR_CH_MARKED_MONO, bytes, switch_planes);
   }
 
   uint32_t Initialize() { return HTIF_Initialize(&handle, &init); }
@@ -161,6 +183,10 @@ class TestHost {
     band.yOffset = top;
     band.yExpand = 600 * 100 / image.image_res_y;
     band.clipRect = {0, top, image.image_size_x, bottom};
+    band.cccNum = static_cast<int32_t>(channel_planes.size());
+    band.cccSource = const_cast<BANDBMP_INFO2*>(channel_planes.data());
+    band.switchSourceNum = static_cast<int32_t>(switch_planes.size());
+    band.switchSource = const_cast<BANDBMP_INFO2*>(switch_planes.data());
     return band;
   }
 
@@ -192,14 +218,17 @@ class TestHost {
   int32_t Halftone(HTIF_DO_PARAM& band) { return Take(HTIF_DoHalftone, &band); }
   int32_t Flush() { return Take(nullptr, nullptr); }
 
-  void OpenPage(int32_t output_width) {
-    page = {output_width, std::vector<std::vector<uint8_t>>(inks.size())};
+  int32_t output_width() const {
+    return (image.image_size_x * 600 + image.image_res_x - 1) / image.image_res_x;
+  }
+  void OpenPage(int32_t width) {
+    page = {width, std::vector<std::vector<uint8_t>>(inks.size())};
     Must(StartPage() == 0);
     Must(HTIF_SetVPosition(handle, 0) == 0);
   }
   // The whole image in bands that end at these lines.
   const InkPage& Print(const std::vector<uint8_t>& pixels, const std::vector<int32_t>& ends) {
-    OpenPage((image.image_size_x * 600 + image.image_res_x - 1) / image.image_res_x);
+    OpenPage(output_width());
     int32_t top = 0;
     for (const int32_t bottom : ends) {
       const std::vector<uint8_t> own = pixels;  // gone after the band
@@ -216,12 +245,14 @@ class TestHost {
 
   void* handle = nullptr;
   HTIF_INIT_PARAM init{};
-  IMAGE_INFO image{};
+  std::array<IMAGE_INFO, 12> images{};
+  IMAGE_INFO& image = images[0];
   CONV_INFO conversion{};
   std::vector<int32_t> channels = {0, 1, 2, 3};
   std::vector<int32_t> inks = {200, 201, 202, 203};
   QxhrLogger log{};
-  int32_t null_channel = -1;  // of the image: has no plane
+  int32_t null_channel = -1;                                 // of the image: has no plane
+  std::vector<BANDBMP_INFO2> channel_planes, switch_planes;  // of the whole page
 
   uint32_t result = 0;         // of the last call
   InkPage page;                // what came out so far
@@ -240,8 +271,30 @@ class TestHost {
     Must(params_.SetValue(id, values, static_cast<int32_t>(count), false) == 0);
   }
 
+  // With the pixels some bytes apart.
+  int32_t AddPlane(int32_t code, const std::vector<uint8_t>& bytes, std::vector<BANDBMP_INFO2>& planes) {
+    constexpr int32_t kStep = 3;
+    std::vector<uint8_t>& stored = plane_bytes_.emplace_back(kStep * bytes.size());
+    for (size_t i = 0; i < bytes.size(); ++i) stored[kStep * i] = bytes[i];
+    rows_.push_back(stored.data());
+    planes.push_back({&rows_.back(), kStep * image.image_size_x, 0});
+
+    plane_codes_.push_back(code);
+    IMAGE_INFO& added = images.at(static_cast<size_t>(init.ht_image_info_num));
+    added = image;
+    added.data_type = QXHR_DATA_MONO;
+    added.data_ch_num = 1;
+    added.bytes_for_next_pixel = kStep;
+    added.p_data_ch_code = &plane_codes_.back();
+    return init.ht_image_info_num++;
+  }
+
   std::filesystem::path folder_;
   ParamTable params_;
+  std::vector<CCC> channels_;
+  std::deque<int32_t> channel_values_, plane_codes_;
+  std::deque<std::vector<uint8_t>> plane_bytes_;
+  std::deque<uint8_t*> rows_;
 };
 
 // An image of one colour.

@@ -12,6 +12,7 @@ enum {
   kHtModeConversionInks = 0x10000001 /* like 1, laid out by the conversion's own inks */
 };
 
+/* The callbacks and their contexts stay good until HTIF_Terminate, all else for the call alone. */
 typedef struct HTIF_INIT_PARAM {
   void* m_getValueParam;
   ParamGetValueFunc m_getValueFunc;
@@ -29,19 +30,35 @@ typedef struct HTIF_INIT_PARAM {
   char* err_text; /* the calling thread's 2,048 bytes; the module does not read it */
   QxhrLogger* log;
   int32_t ht_mode;
-  int32_t stacked_mode; /* 1 creates the stacked module */
+  int32_t stacked_mode; /* 1 makes an object for printing in layers; one that exists keeps its kind */
   int32_t unread2[2];
   void* m_setValueParam;
   ParamSetValueFunc m_setValueFunc;
   int32_t alt_output_type;
-  int32_t layer_level;
+  int32_t layer_level; /* below the next value the object leaves ink limits and ink layers to others */
   int32_t layer_level_min;
-  uint8_t slut_engine_enable;
-  uint8_t halftone_engine_enable;
+  uint8_t slut_engine_enable;     /* in layers: 1 makes the tables of HTIF_GetSlut */
+  uint8_t halftone_engine_enable; /* in layers: 0 makes an object that passes bands over */
   int32_t switch_image_max;
   int32_t* p_layer_table_flag;
 } HTIF_INIT_PARAM;
 
+/* Printing in layers. One object (kHtModeConversionInks) makes ink amounts of the host's lines, two at a
+   time; one object a layer (kHtModeHalftone) makes dots of these. W is the image's width, n the number of
+   inks in kParamHalftoneInInksetAll.
+
+   HTIF_DoConvertColor writes a byte a column, line l of ink k at (2k + l) * W of outputData. Inks that the
+   conversion lacks stay 0. In the record it leaves what belongs to the lines: keptLines, intentLines and
+   cccLines. An odd last line waits for the next band; at the page's end HTIF_RemaindStacked gives it, with
+   stackedFlag 1 and bpl 0.
+
+   HTIF_DoHalftone of each layer takes a copy of this record. Its image has the n inks, a plane each. The core
+   sets inputLines[l * n + k] to the amounts, inputChNum to n, bpl to W, yExpand to 1 and clipRect to {left,
+   vPos, right, vPos + lines}, wide enough for both lines.
+
+   The core lends work buffers for 2 lines, of the sizes that the module tells: HTIF_GetCCCBufferSize for each
+   conversion channel and switching image, and one input buffer more for the layers. They lie still as long as
+   the page lasts, because the line that waits lies there. */
 typedef struct HTIF_DO_PARAM {
   uint8_t* inputData[20];
   int32_t inputChNum;
@@ -54,7 +71,7 @@ typedef struct HTIF_DO_PARAM {
   int32_t height;
   int32_t xOffset;
   int32_t yOffset;
-  int32_t yExpand; /* percent: 100 = none */
+  int32_t yExpand; /* percent, 100 for none; in layers a factor, 1 for none */
   QxhrRect clipRect;
   int32_t cccNum;
   int32_t ccc_yOffset;
@@ -66,12 +83,12 @@ typedef struct HTIF_DO_PARAM {
   uint8_t* intentBuffer;
   int32_t intentBufferSize;
   uint8_t* inputLines[40];
-  uint8_t* intentLines[2];
-  uint8_t* cccLines[20];
-  int32_t core1[5]; /* words that only the core uses */
-  int32_t keptLines;
+  uint8_t* intentLines[2]; /* object types, a byte a column; null: none */
+  uint8_t* cccLines[20];   /* line l of plane j at 2j + l; first the conversion channels; null: none */
+  int32_t core1[5];        /* words that only the core uses */
+  int32_t keptLines;       /* lines that a conversion has left here, or keeps; 0: lines come from inputData */
   int32_t core2;
-  int32_t stackedFlag;
+  int32_t stackedFlag; /* 1: an odd line does not wait */
   int32_t core3[2];
   int32_t switch_yOffset;
   int32_t switchSourceNum;
@@ -88,7 +105,7 @@ typedef struct HTIF_DO_OUTPUT {
   int32_t inkNum;
   int32_t inkCode[20];
   int32_t inkOffset;
-  uint8_t* outputRow[40];
+  uint8_t* outputRow[40]; /* row (l, k) at l * inkNum + k */
 } HTIF_DO_OUTPUT;
 
 /* Every count byte in a word of its own; no operation reads it beyond the traces. */
@@ -133,6 +150,8 @@ QXHR_EXPORT uint32_t HTIF_GetInputBufferSize(void* handle, uint32_t* size, uint3
 QXHR_EXPORT uint32_t HTIF_GetIntentBufferSize(void* handle, uint32_t* size, uint32_t line);
 QXHR_EXPORT uint32_t HTIF_GetCCCBufferSize(void* handle, uint32_t* size, uint32_t line);
 QXHR_EXPORT uint32_t HTIF_GetInputBufferExpansion(void* handle, uint32_t* expansion);
+/* The tables that a printer halftones by, valid until the object's next HTIF_Initialize or HTIF_Terminate.
+   An object without them answers 1160001, which is no result code. */
 QXHR_EXPORT uint32_t HTIF_GetSlut(void* handle, uint32_t* size, void** slut);
 QXHR_EXPORT uint32_t HTIF_GetColorConvertData(void* handle, uint8_t* inkValues, void* sample);
 QXHR_EXPORT uint32_t HTIF_GetDoubleGammaOrg(void* handle, int32_t* dgLut0, int32_t* dgLut255, int32_t* pDblg0,
