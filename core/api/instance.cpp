@@ -101,7 +101,6 @@ Result QxhrInstance::Initialize(const char* settings_path, int32_t spool_type, v
   if (Result r = store_.Initialize(&settings.paths, settings.values)) return Fail(r, store_.message());
   if (Result r = SelectSpoolType(spool_func)) return r;
   ReadCommandResourcePath(file, settings.folder);
-  if (Result r = RefuseUnbuilt()) return r;
 
   page_.store = &store_;
   page_.spool_type = spool_type_;
@@ -160,15 +159,6 @@ void QxhrInstance::ReadCommandResourcePath(const IniFile& settings, const std::s
   if (!path.empty()) store_.SetText(kParamCommandResource, path);
 }
 
-// What this engine does not print yet.
-Result QxhrInstance::RefuseUnbuilt() {
-  if (spool_type_ == QXHR_SPOOL_VSL3)
-    return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "VSL3 page output (spool type 5) is not supported\n");
-  if (spool_type_ == QXHR_SPOOL_DIRECT_6 || spool_type_ == QXHR_SPOOL_DIRECT_7)
-    return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "Direct output (spool types 6 and 7) is not supported\n");
-  return 0;
-}
-
 // Parameters that the instance itself knows; the print-mode file need not define all of them.
 void QxhrInstance::WriteOwnParams() {
   store_.SetNumber(kParamSpoolType, spool_type_);
@@ -188,6 +178,7 @@ Result QxhrInstance::DeleteInstance() {
   timing_.Mark("QXHR_DeleteInstance \t In");
   trace_.ClearErrorText();
   if (Result r = NeedJobCtrl()) return r;
+  geometric_.reset();
   const Result r = job_->Terminate();
   job_.reset();
   timing_.Mark("QXHR_DeleteInstance \t Out");

@@ -18,6 +18,7 @@
 #include "core/params/param_store.h"
 #include "core/params/param_table.h"
 #include "core/params/pmi_resource.h"
+#include "core/pipeline/geometric_ctrl.h"
 #include "core/pipeline/job_controller.h"
 #include "qxhr/qxhr.h"
 
@@ -85,7 +86,6 @@ struct QxhrInstance {
   Result LoadPrintModes(const std::vector<qxhr::PathSetting>& paths);
   Result SelectSpoolType(const void* spool_func);
   void ReadCommandResourcePath(const qxhr::IniFile& settings, const std::string& folder);
-  Result RefuseUnbuilt();
   void WriteOwnParams();
 
   // instance_params.cpp
@@ -96,6 +96,9 @@ struct QxhrInstance {
   using HostConversions = std::span<const CONV_INFO>;
   Result StartDescribedPage(BASE_INFO* base, int32_t image_num, const IMAGE_INFO* images, int32_t conv_num,
                             const CONV_INFO* conversions);
+  Result StartGeometricPage(const BASE_INFO& base, const CONV_INFO& conversion);
+  // Takes the open page's bands.
+  qxhr::JobController& PageCtrl() { return geometric_ ? geometric_->converter() : *job_; }
   Result SetPageParams(BASE_INFO& base, HostImages images, HostConversions conversions);
   Result SetPrinterSize(const IMAGE_INFO& image);
   Result SetInkSetMode(HostImages images, HostConversions conversions);
@@ -109,7 +112,8 @@ struct QxhrInstance {
   Result CheckBandCounts(int32_t area_num, int32_t band_num);
 
   // Destroyed last to first: the job controller before everything that it borrows.
-  qxhr::HSCtrl page_;
+  qxhr::HSCtrl page_;           // as the host describes it
+  qxhr::HSCtrl filtered_page_;  // what the job controller prints of a geometric page
   qxhr::CPRTInfoSet store_;
   qxhr::ApiTrace trace_;
   qxhr::ParamTable table_;
@@ -118,6 +122,7 @@ struct QxhrInstance {
   qxhr::TimingLog timing_;
   JobCtrlFactory make_job_ctrl_;
   std::unique_ptr<qxhr::JobController> job_;
+  std::unique_ptr<qxhr::GeometricCtrl> geometric_;  // while a geometric page is open
   int32_t spool_type_ = 0;
   int32_t band_limit_ = 0;  // band bitmaps beyond those that choose conversions
   uint32_t origin_ = 0;     // of the last result

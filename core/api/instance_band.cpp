@@ -107,5 +107,5 @@ Result QxhrInstance::OutputBand(int32_t area_num, const AREA_INFO* areas, int32_
   }
   if (Result r = NeedJobCtrl()) return r;
   page_.SetBandInfo({areas, static_cast<size_t>(area_num)}, band_num);
-  return job_->BandOut({page_.areas, {records.data(), static_cast<size_t>(band_num)}});
+  return PageCtrl().BandOut({page_.areas, {records.data(), static_cast<size_t>(band_num)}});
 }

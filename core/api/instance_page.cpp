@@ -35,7 +35,7 @@ Result QxhrInstance::StartPage(BASE_INFO* base, int32_t image_num, IMAGE_INFO* i
     if (!conversions) return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "conv_info = NULL\n");
     if (Result r = NeedJobCtrl()) return r;
     if (Result r = StartDescribedPage(base, image_num, images, conv_num, conversions)) return r;
-    const Result r = job_->StartPage(page_);
+    const Result r = page_.geometric_mode ? StartGeometricPage(*base, *conversions) : job_->StartPage(page_);
     if (r && MainCode(r) != QXHR_ERR_CALL_ORDER) Fail(r, "(JOBCtrl StartPage error)\n");
     return r;
   });
@@ -47,9 +47,8 @@ Result QxhrInstance::StartDescribedPage(BASE_INFO* base, int32_t image_num, cons
   const HostConversions host_conversions = Readable(conversions, conv_num, kMaxConversions);
   if (Result r = SetPageParams(*base, host_images, host_conversions)) return r;
 
-  // Only direct output has geometric processing.
-  if (store_.Int(kParamGeometric)) store_.SetNumber(kParamGeometric, 0);
-  page_.geometric_mode = 0;
+  page_.geometric_mode = ChooseGeometricMode(spool_type_, host_images, host_conversions.size(), store_);
+  page_.spool_type = page_.geometric_mode ? QXHR_SPOOL_INK_AMOUNTS : spool_type_;
   if (Result r = page_.SetPageInfo(base, image_num, images, conv_num, conversions))
     return Fail(r, page_.message());
 
@@ -59,10 +58,20 @@ Result QxhrInstance::StartDescribedPage(BASE_INFO* base, int32_t image_num, cons
   return 0;
 }
 
+Result QxhrInstance::StartGeometricPage(const BASE_INFO& base, const CONV_INFO& conversion) {
+  auto geometric = std::make_unique<GeometricCtrl>(store_, trace_, page_, filtered_page_, *job_);
+  const bool in_repeat_mode = order_.Allows(Operation::kEndRepeat);
+  if (Result r = geometric->StartPage(base, conversion, in_repeat_mode)) return r;
+  geometric_ = std::move(geometric);
+  return 0;
+}
+
 Result QxhrInstance::EndPage(int32_t terminate) {
   return Run(Operation::kEndPage, "QXHR_EndPage", [&]() -> Result {
     if (Result r = NeedJobCtrl()) return r;
-    return job_->EndPage(terminate);
+    // It is gone whatever comes out; called again, the job controller ends what it has of the page.
+    const auto geometric = std::move(geometric_);
+    return geometric ? geometric->EndPage(terminate) : job_->EndPage(terminate);
   });
 }
 

@@ -139,7 +139,7 @@ Result QxhrInstance::PrvGetIDFData1(void** output, const QXHR_IDF_INPUT& input) 
   auto* to = static_cast<uint8_t*>(*output);
   const auto* from = static_cast<const uint8_t*>(input.data);
   for (int32_t i = 0; i < samples; ++i) {
-    if (Result r = job_->GetIDFData1(to, from)) return r;
+    if (Result r = PageCtrl().GetIDFData1(to, from)) return r;
     to += page_.conversions[0].out_ink_num;
     from += step;
   }
@@ -153,5 +153,5 @@ Result QxhrInstance::PrvGetIDFData2(int32_t* dg_lut0, int32_t* dg_lut255, int32_
   if (store_.ConvertParamID(kDoubleGammaInks, &id) == 0) store_.GetValue(id, nullptr, count, true);
   *count = std::max(*count, 0);
   if (Result r = NeedJobCtrl()) return r;
-  return job_->GetIDFData2(dg_lut0, dg_lut255, dg_sml0, dg_sml255, *count);
+  return PageCtrl().GetIDFData2(dg_lut0, dg_lut255, dg_sml0, dg_sml255, *count);
 }

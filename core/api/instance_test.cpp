@@ -33,7 +33,6 @@ TEST(Creation, AnswersWhatIsWrongWithTheSettings) {
       {"type string", folder + "wrong_type.ini", -1, true, QXHR_ERR_FILE_TYPE | Result{kFromPrintModes}},
       {"empty file", folder + "empty.ini", -1, true, QXHR_ERR_FILE_TYPE},
       {"spool type 4", good.settings(), 4, true, QXHR_ERR_PARAM_OUTRANGE},
-      {"not built yet", good.settings(), 5, true, QXHR_ERR_PARAM_NOT_SUPPORT},
       {"no function", good.settings(), 1, false, QXHR_ERR_PARAM_NOT_SUPPORT},
   };
   for (const auto& c : kCases) {

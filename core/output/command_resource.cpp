@@ -14,7 +14,8 @@ namespace {
 constexpr std::string_view kSignature = "COMRES_";
 constexpr size_t kVersionDigits = 3;
 constexpr uint32_t kNoCommand = 0xFFFFFFFF;
-constexpr uint64_t kMaxGroupBytes = 16 << 20;
+constexpr uint64_t kMaxGroupBytes = 128 << 20;  // two table blocks of 16 inks
+constexpr uint64_t kMaxSummedItems = 16 << 20;
 constexpr int kMaxSumDepth = 32;  // sums that cover sums
 
 // Reads on from field to field.
@@ -177,7 +178,7 @@ class GroupBuilder {
     ++sum_depth_;
     for (size_t i = item.first; i < end; ++i) {
       if (i == index) continue;
-      if (++summed_items_ > kMaxGroupBytes || sum_depth_ > kMaxSumDepth) return false;
+      if (++summed_items_ > kMaxSummedItems || sum_depth_ > kMaxSumDepth) return false;
       if (item.computation == CommandItem::kLength) {
         value += Size(group_[i]);
       } else {

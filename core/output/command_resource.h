@@ -87,7 +87,7 @@ class CommandResource {
   std::vector<PrinterCommand> commands_;
 };
 
-// The bytes of one group; nothing when an item has no value, or for more than 16 MB.
+// The bytes of one group; nothing when an item has no value, or for more than 128 MB.
 std::optional<std::vector<uint8_t>> BuildCommandGroup(const CommandGroup& group, const ParamReader& params);
 
 // Throws BadResource when the bytes end early or hold something unknown.

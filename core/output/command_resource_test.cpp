@@ -88,7 +88,7 @@ TEST(CommandResource, BuildsGroupsFromTheirItems) {
       {"but may be missing", {Literal("A"), Optional(Parameter(kAbsent, kFormatInt8))}, "41"},
       {"or is filled up", {Optional(Padded(kAbsent, 2, 0x20))}, "20 20"},
       {"a type that cannot be sent", {Parameter(kShort, kFormatInt16)}, "not built"},
-      {"more than 16 MB", {Repeated("AB", 0x80000001)}, "not built"},
+      {"more than 128 MB", {Repeated("AB", 0x80000001)}, "not built"},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);

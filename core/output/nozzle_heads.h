@@ -3,6 +3,7 @@
 // block per band unit, followed by the paper move that the printer makes then.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -43,6 +44,7 @@ class NozzleHeads {
   Result Close();
 
   int32_t count() const { return count_; }
+  bool HasOpenPage() const { return std::ranges::any_of(heads_, &Head::page_open); }
 
  private:
   struct Head {

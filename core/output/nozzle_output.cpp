@@ -84,18 +84,31 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   return result;
 }
 
-// The module takes several output groups on one head and without interleaving alone: anywhere else one of
-// them would be lost or printed in another's ink.
+// What would be lost, or printed in another ink or at another place.
 Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
   const int32_t groups = page_->group_count;
+  const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0);
   const bool interleaves = store_.IntOr(kParamNozzleMapEngine, 0) == 1;
-  if (head_count < 1 || head_count > NozzleHeads::kMaxHeads) return QXHR_ERR_PARAM_OUTRANGE;
-  if (head_count > 1 && interleaves)
-    return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE,
-                      MessageText("An interleaving print mode prints with one head, not %d\n", head_count));
-  if (groups > 1 && (head_count > 1 || interleaves))
-    return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE,
-                      MessageText("This print mode prints one output group, not %d\n", groups));
+  const bool goes_on = NextPaperMode() != 0 && heads_->HasOpenPage();
+  const struct {
+    bool wrong;
+    const char* text;
+    int32_t value, other;
+  } kRules[] = {
+      {head_count < 1 || head_count > NozzleHeads::kMaxHeads, "%d print heads: 1 to %d can print\n",
+       head_count, NozzleHeads::kMaxHeads},
+      {layers > 1 && store_.IntOr(kParamHeadCount, 0) != 0,
+       "Rows are printed in %d layers or shared by %d heads, not both\n", layers, head_count},
+      {head_count > 1 && interleaves, "An interleaving print mode prints with one head, not %d\n", head_count,
+       0},
+      {groups > 1 && (head_count > 1 || interleaves), "This print mode prints one output group, not %d\n",
+       groups, 0},
+      {goes_on && head_count != heads_->count(), "On continuous paper %d heads can't go on behind %d\n",
+       head_count, heads_->count()},
+  };
+  for (const auto& rule : kRules)
+    if (rule.wrong)
+      return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE, MessageText(rule.text, rule.value, rule.other));
   return 0;
 }
 

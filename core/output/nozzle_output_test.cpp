@@ -75,14 +75,49 @@ TEST(NozzleMapOutput, MovesThePaperOverGapsInWholeBandUnits) {
   }
 }
 
-TEST(NozzleMapOutput, RefusesHeadsThatAPrinterCannotHave) {
-  for (const int heads : {17, -1}) {
-    OutputTestBench bench;
-    bench.store.SetNumber(kParamHeadCount, heads);
+TEST(NozzleMapOutput, RefusesWhatItsHeadsCannotPrint) {
+  const struct {
+    std::vector<std::pair<int32_t, int32_t>> params;
+    int32_t groups;
+    const char* text;
+  } kCases[] = {
+      {{{kParamHeadCount, 17}}, 1, "17 print heads: 1 to 16 can print\n"},
+      {{{kParamHeadCount, -1}}, 1, "-1 print heads: 1 to 16 can print\n"},
+      {{{kParamStackedLayerCount, 17}}, 1, "17 print heads: 1 to 16 can print\n"},
+      {{{kParamStackedLayerCount, 2}, {kParamHeadCount, 4}},
+       1,
+       "Rows are printed in 2 layers or shared by 4 heads, not both\n"},
+      {{{kParamStackedLayerCount, 2}, {kParamNozzleMapEngine, 1}},
+       1,
+       "An interleaving print mode prints with one head, not 2\n"},
+      {{{kParamStackedLayerCount, 2}}, 2, "This print mode prints one output group, not 2\n"},
+  };
+  for (const auto& c : kCases) {
+    OutputTestBench bench({IntParam(kParamNozzleMapEngine, 0)});
+    for (const auto& [id, value] : c.params) bench.store.SetNumber(id, value);
+    bench.page.group_count = c.groups;
     bench.Open().StartJob();
     bench.taken.clear();
     EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_PARAM_OUTRANGE));
+    EXPECT_STREQ(bench.trace.logger()->last_error, c.text);
     EXPECT_TRUE(bench.taken.empty());
+  }
+}
+
+// They would count its lines anew.
+TEST(NozzleMapOutput, ContinuousPaperKeepsItsHeads) {
+  OutputTestBench bench;
+  OutputCtrl& output = bench.Open();
+  output.StartJob();
+  for (const int32_t mode : {1, 0}) {
+    bench.store.SetNumber(kParamStackedLayerCount, 0);
+    bench.store.SetNumber(kParamBannerMode, 1);
+    EXPECT_EQ(bench.StartPage(), 0u);
+    output.EndPage(1);
+    bench.store.SetNumber(kParamStackedLayerCount, 2);
+    bench.store.SetNumber(kParamBannerMode, mode);
+    EXPECT_EQ(bench.StartPage(), mode ? static_cast<Result>(QXHR_ERR_PARAM_OUTRANGE) : 0u);
+    if (mode == 0) output.EndPage(1);
   }
 }
 

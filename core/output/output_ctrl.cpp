@@ -1,25 +1,37 @@
 #include "core/output/output_ctrl.h"
 
 #include <algorithm>
-#include <numeric>
 #include <string>
 #include <utility>
 
 #include "common/file_io.h"
 #include "core/output/command_resource.h"
+#include "core/output/direct_output.h"
 #include "core/output/failure.h"
 #include "core/output/nozzle_output.h"
+#include "core/output/vsl3_output.h"
 #include "core/page/page_description.h"
 #include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {
 
-// Parameter 777.
-enum PaperMode : int32_t { kCutPaper = 0, kBanner = 1, kColourBase = 2 };
 bool IsPaperMode(int32_t mode) { return mode >= kCutPaper && mode <= kColourBase; }
 
 constexpr int32_t kPageEnded = 12;  // for the rules of the print-mode file
+
+// Those of a conversion's inks that a group prints of it.
+CodeList PrintedInks(const HSCtrl& page, int32_t conversion) {
+  const auto groups = std::span(page.groups).first(static_cast<size_t>(page.group_count));
+  CodeList printed;
+  for (const int32_t ink : page.conversion_codes[static_cast<size_t>(conversion)].list())
+    if (std::ranges::any_of(groups, [&](const OUTGROUP& group) {
+          return Contains({group.p_use_conv_index, static_cast<size_t>(group.use_conv_num)}, conversion) &&
+                 Contains({group.p_out_ink_code, static_cast<size_t>(group.out_ink_num)}, ink);
+        }))
+      printed.Append(ink);
+  return printed;
+}
 
 }  // namespace
 
@@ -45,6 +57,8 @@ bool OutputCtrl::InkCalcOn() const {
   return DotCountOn() && (mode == 1 || mode == 2);
 }
 
+InkModule* OutputCtrl::JobInkModule() { return InkCalcOn() && !PrinterHalftones() ? ink_.module() : nullptr; }
+
 int32_t OutputCtrl::NextPaperMode() const {
   return repeat_ ? kCutPaper : store_.IntOr(kParamBannerMode, kCutPaper);
 }
@@ -52,7 +66,8 @@ int32_t OutputCtrl::NextPaperMode() const {
 // --- instance and job
 
 Result OutputCtrl::Initialize(void* spool_function, void* user) {
-  spooler_ = std::make_unique<Spooler>(spool_type_, spool_function, user, store_, page_->timing_log);
+  TimingLog* const timing = PrinterHalftones() ? nullptr : page_->timing_log;
+  spooler_ = std::make_unique<Spooler>(spool_type_, spool_function, user, store_, timing);
 
   const std::string path = store_.Reader().Text(kParamCommandResource);
   if (path.empty())
@@ -78,8 +93,8 @@ Result OutputCtrl::StartJob() {
     StartCallbackThread();
     if (Result r = SendAlone(kStageJob, kCommandStartJob)) return r;
   }
-  if (InkCalcOn() && ink_.module())
-    if (Result r = ink_.module()->StartJob()) return r;
+  if (InkModule* module = JobInkModule())
+    if (Result r = module->StartJob()) return r;
   first_page_ = banner_done_ = page_open_ = first_layer_ = true;
   paper_mode_ = IsPaperMode(NextPaperMode()) ? NextPaperMode() : kCutPaper;
   end_commands_.clear();
@@ -179,7 +194,8 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
       {first_page_, kStagePage, kCommandStartPage, "Unknown in page command send [%d]\n", mode},
       {later_page && mode != kBanner, kStagePage, kCommandStartPage,
        "Unknown in cut paper or colorbase mode [%d]\n", mode},
-      {first_layer_, kStagePage, kCommandFirstLayer, "1st layer command send error\n", 0},
+      {first_layer_ && !PrinterHalftones(), kStagePage, kCommandFirstLayer, "1st layer command send error\n",
+       0},
   };
   for (const Step& step : steps) {
     if (!step.wanted) continue;
@@ -201,9 +217,11 @@ Result OutputCtrl::EndPage(int32_t terminate) {
   FirstFailure failure;
   failure.Add(CountPage());  // the sheet leaves the printer all the same
   if (terminate == 0 && spooler_) failure.AddSent(spooler_->DiscardAfterMarker());
-  if (Result r = store_.ApplyDependentParams())
-    return LogFailure(trace_, r, "EndPage: Internal parameter setting error\n");
-  if (!repeat_) store_.SetNumber(kParamPageEndState, kPageEnded);
+  if (!PrinterHalftones()) {
+    if (Result r = store_.ApplyDependentParams())
+      return LogFailure(trace_, r, "EndPage: Internal parameter setting error\n");
+    if (!repeat_) store_.SetNumber(kParamPageEndState, kPageEnded);
+  }
   if (PrintOn())
     if (Result r = SendPageEnd(terminate)) return r;
   if (spooler_) failure.AddSent(spooler_->WaitDrained());
@@ -244,7 +262,7 @@ Result OutputCtrl::SendEnd(StageMark mark, std::initializer_list<uint32_t> comma
 // --- repeat mode
 
 Result OutputCtrl::StartRepeatMode() {
-  if (InkCalcOn() && ink_.module()) ink_.module()->StartRepeatMode();
+  if (InkModule* module = JobInkModule()) module->StartRepeatMode();
   if (PrintOn())
     if (Result r = SendAlone(kStageRepeat, kCommandStartRepeat)) return r;
   repeat_ = true;
@@ -252,12 +270,12 @@ Result OutputCtrl::StartRepeatMode() {
 }
 
 Result OutputCtrl::DoRepeat() {
-  if (InkCalcOn() && ink_.module()) ink_.module()->DoRepeat();
+  if (InkModule* module = JobInkModule()) module->DoRepeat();
   return PrintOn() ? SendAlone(kStageRepeat, kCommandRepeat) : 0;
 }
 
 Result OutputCtrl::EndRepeatMode() {
-  if (InkCalcOn() && ink_.module()) ink_.module()->EndRepeatMode();
+  if (InkModule* module = JobInkModule()) module->EndRepeatMode();
   repeat_ = false;
   return PrintOn() ? SendAlone(kStageRepeat, kCommandEndRepeat) : 0;
 }
@@ -282,9 +300,11 @@ std::unique_ptr<OutputCtrl> CreateOutput(int32_t spool_type, CPRTInfoSet& store,
                                          HSCtrl& page) {
   switch (spool_type) {
     case QXHR_SPOOL_VSL3:
+      return std::make_unique<Vsl3PageOutput>(spool_type, store, trace, page);
     case QXHR_SPOOL_DIRECT_6:
+      return std::make_unique<IaOutputType6>(spool_type, store, trace, page);
     case QXHR_SPOOL_DIRECT_7:
-      return nullptr;
+      return std::make_unique<IaOutputType7>(spool_type, store, trace, page);
     default:
       return std::make_unique<NozzleMapOutput>(spool_type, store, trace, page);
   }
@@ -296,9 +316,16 @@ void MergeOutputGroups(HSCtrl& page) {
     for (size_t ink = 0; ink < page.ht_out_inks.list().size(); ++ink)
       if (page.group_ink_flags[static_cast<size_t>(group)][ink]) page.group_ink_flags[0][ink] = 1;
 
+  std::vector<int32_t> used;  // a conversion that prints nothing would bring its inks back
+  for (int32_t conversion = 0; conversion < page.conversion_count; ++conversion) {
+    const CodeList printed = PrintedInks(page, conversion);
+    if (printed.count == 0) continue;
+    page.conversion_codes[static_cast<size_t>(conversion)] = printed;
+    used.push_back(conversion);
+  }
+  std::ranges::copy(used, page.group_conversions[0].begin());
+  page.groups[0].use_conv_num = static_cast<int32_t>(used.size());
   page.group_codes[0] = page.all_inks;
-  std::iota(page.group_conversions[0].begin(), page.group_conversions[0].end(), 0);
-  page.groups[0].use_conv_num = page.conversion_count;
   page.group_count = page.base.out_group_info_num = 1;
   page.AimPointers();
 }

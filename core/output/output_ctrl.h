@@ -22,6 +22,9 @@ class CPRTInfoSet;
 class CommandResource;
 class HSCtrl;
 
+// Parameter 777.
+enum PaperMode : int32_t { kCutPaper = 0, kBanner = 1, kColourBase = 2 };
+
 class OutputCtrl {
  public:
   // All belong to the instance and outlive the output. Every page start names its own page description.
@@ -48,8 +51,8 @@ class OutputCtrl {
   Result StartRepeatMode();
   Result DoRepeat();
   Result EndRepeatMode();
-  virtual Result EndJob();  // does every step, answers the first failure
-  Result Terminate();       // likewise; then the host gets nothing any more
+  virtual Result EndJob();     // does every step, answers the first failure
+  virtual Result Terminate();  // likewise; then the host gets nothing any more
 
   bool DotCountOn() const;
 
@@ -57,6 +60,9 @@ class OutputCtrl {
   bool IsByteStream() const { return spooler_ && spooler_->IsByteStream(); }
   bool PrintOn() const;    // the job sends commands and data
   bool InkCalcOn() const;  // the dots are turned into ink amounts
+  // The printer makes its dots itself: it is told of no layers, the print-mode file's rules end no page, and
+  // the ink module hears of pages alone.
+  bool PrinterHalftones() const { return spool_type_ == QXHR_SPOOL_VSL3; }
   virtual void Release();
   // What the printer does with the paper behind a page that starts now.
   int32_t NextPaperMode() const;
@@ -73,6 +79,7 @@ class OutputCtrl {
   bool page_open_ = false;            // command 6 has not ended it
 
  private:
+  InkModule* JobInkModule();  // to be told of the job's events; null: none
   Result SendAt(StageMark mark, std::initializer_list<uint32_t> commands);
   Result SendAlone(StageMark mark, uint32_t command);
   Result SendPageStart(int32_t mode);
@@ -93,11 +100,11 @@ class OutputCtrl {
   std::vector<uint32_t> end_commands_;  // that ended the page and the job so far
 };
 
-// Null for the spool types that this engine doesn't print: 5, 6 and 7.
+// The output of the spool type. Type 5 gets a Vsl3PageOutput, which takes pixels, too.
 std::unique_ptr<OutputCtrl> CreateOutput(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
                                          HSCtrl& page);
 
-// All inks and conversions of the page into one output group.
+// All of the page's output groups into one. Every conversion keeps the inks that some group prints of it.
 void MergeOutputGroups(HSCtrl& page);
 
 }  // namespace qxhr

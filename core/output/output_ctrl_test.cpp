@@ -239,20 +239,37 @@ TEST(OutputCtrl, RefusesResourcesAndModulesThatAreNotThere) {
   }
 }
 
-TEST(OutputCtrl, MergedGroupsKeepEveryInk) {
+TEST(OutputCtrl, MergedGroupsKeepWhatEachOfThemPrints) {
   OutputTestBench bench;
   HSCtrl& page = bench.page;
+  const auto list = [](const std::vector<int32_t>& inks) {
+    CodeList codes;
+    for (const int32_t ink : inks) codes.Append(ink);
+    return codes;
+  };
   page.group_count = 2;
-  page.group_ink_flags[0] = {1, 0, 0, 0};
-  page.group_ink_flags[1] = {0, 0, 1, 1};
-  page.conversion_count = 2;
+  page.group_codes = {list({201, 202, 203}), list({200}), {}};
+  page.group_ink_flags[0] = {0, 1, 1, 1};
+  page.group_ink_flags[1] = {1, 0, 0, 0};
+  page.group_conversions = {{{0}, {0, 2}, {}}};
+  page.groups[0].use_conv_num = 1;
+  page.groups[1].use_conv_num = 2;
+  page.conversion_count = 3;
+  page.conversion_codes = {page.all_inks, page.all_inks, list({202, 200})};
+  page.AimPointers();
   MergeOutputGroups(page);
+
+  const auto inks = [&](const OUTGROUP& group, int32_t i) {
+    const CONV_INFO& conversion = page.conversions[static_cast<size_t>(group.p_use_conv_index[i])];
+    return std::vector<int32_t>(conversion.p_out_ink_code,
+                                conversion.p_out_ink_code + conversion.out_ink_num);
+  };
   EXPECT_EQ(page.base.out_group_info_num, 1);
   EXPECT_EQ(page.groups[0].out_ink_num, 4);
-  EXPECT_EQ(page.groups[0].use_conv_num, 2);
-  EXPECT_EQ(page.groups[0].p_use_conv_index[1], 1);
-  const std::vector<int32_t> flags(page.group_ink_flags[0].begin(), page.group_ink_flags[0].begin() + 4);
-  EXPECT_EQ(flags, (std::vector<int32_t>{1, 0, 1, 1}));
+  EXPECT_EQ(page.group_ink_flags[0][0], 1);
+  ASSERT_EQ(page.groups[0].use_conv_num, 2) << "no group prints conversion 1";
+  EXPECT_EQ(inks(page.groups[0], 0), bench.inks);
+  EXPECT_EQ(inks(page.groups[0], 1), std::vector<int32_t>{200});
 }
 
 }  // namespace

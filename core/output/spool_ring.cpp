@@ -55,7 +55,12 @@ Result SpoolRing::Stop() {
 
 bool SpoolRing::Write(std::span<const uint8_t> block) {
   if (!IsRunning()) return true;
-  if (block.size() > size_ - kHead) return false;
+  for (const size_t most = size_ - kHead; block.size() > most; block = block.subspan(most))
+    if (!WriteRecord(block.first(most))) return false;
+  return WriteRecord(block);
+}
+
+bool SpoolRing::WriteRecord(std::span<const uint8_t> block) {
   const size_t record = kHead + block.size();
 
   std::unique_lock lock(mutex_);

@@ -32,8 +32,8 @@ class SpoolRing {
   // The functions below answer false once after the host refused a block; what was queued behind it is
   // dropped. Then the ring works again. Without a thread they do nothing and answer true.
 
-  // Waits for room. The host gets one call a block, two when it passes the ring's end. A block that can never
-  // fit fails at once, an empty one is a marker.
+  // Waits for room. The host gets one call a block, two when it passes the ring's end, and more for a block
+  // that is larger than the ring. An empty block is a marker.
   bool Write(std::span<const uint8_t> block);
   bool WriteMarker() { return Write({}); }
   bool WaitDrained();           // until the host has taken everything
@@ -41,6 +41,7 @@ class SpoolRing {
   bool SetStage(int32_t mark);  // waits until the blocks of another mark are gone
 
  private:
+  bool WriteRecord(std::span<const uint8_t> block);
   void ThreadMain();
   void DeliverNext(std::unique_lock<std::mutex>& lock);
   void Advance(size_t bytes);

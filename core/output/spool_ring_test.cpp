@@ -41,11 +41,13 @@ struct RingAndHost {
 };
 
 TEST(SpoolRing, DeliversEveryByteInOrder) {
-  // The third row puts a record's length across the ring's end, the last one ends a record exactly there.
+  // The third row puts a record's length across the ring's end, the fourth ends a record exactly there. The
+  // last one has a block that no ring of this size can hold.
   for (const std::vector<size_t>& lengths : {std::vector<size_t>{3, 1, 70000},
                                              {900000, 900000, 5},
                                              {kMegabyte - 6, 100, 100},
-                                             {kMegabyte - 4, 9}}) {
+                                             {kMegabyte - 4, 9},
+                                             {5, 3 * kMegabyte, 9}}) {
     RingAndHost host;
     std::vector<uint8_t> sent;
     for (size_t i = 0; i < lengths.size(); ++i) {
@@ -101,12 +103,6 @@ TEST(SpoolRing, EveryBlockKeepsTheStageOfItsTime) {
   }
   host.ring.Stop();
   EXPECT_EQ(host.stages, (std::vector<int32_t>{100, 220, 220, 221, 100}));
-}
-
-TEST(SpoolRing, ABlockThatCanNeverFitFailsInsteadOfWaiting) {
-  RingAndHost host;
-  EXPECT_FALSE(host.ring.Write(Block(kMegabyte - 3, 0)));
-  EXPECT_TRUE(host.ring.Write(Block(1, 0)));
 }
 
 TEST(SpoolRing, TakesTheMemoryThatThereIs) {

@@ -115,7 +115,7 @@ Result HSCtrl::LoadInkAmountMode() {
   if (*mode != 1 && *mode != kWithSkippedPixels) return 0;
   ink_amount_mode = true;
   ink_amount_calc = *mode;
-  if (*mode != kWithSkippedPixels) return 0;
+  if (*mode != kWithSkippedPixels || geometric_mode != 0) return 0;  // a filter needs every pixel
   const auto skip = store->Int(kParamJobInkAmountSkipPixel);
   if (!skip) return Fail(QXHR_ERR_INTERNAL, "GetValue(QXIDS32_J_INKAMOUNT_SKIP_PIXEL) can't get.\n");
   skip_pixel = std::clamp(*skip, 0, std::numeric_limits<int32_t>::max() - 1);

@@ -23,8 +23,9 @@ constexpr int32_t kMaxImages = 10;
 constexpr int32_t kMaxConversions = 10;
 constexpr int32_t kMaxGroups = 3;
 
-// Values of PageRecords::geometric_mode in which the page comes together with its filtered copy.
-enum { kGeometricEdge = 3, kGeometricAnyResolution = 4 };
+// Values of PageRecords::geometric_mode; 0: the page isn't filtered. In the last two it comes together with
+// its filtered copy.
+enum { kGeometricMerge = 1, kGeometricEdge = 3, kGeometricAnyResolution = 4 };
 
 // Image numbers; entries behind `count` are -1.
 struct ImageList {

@@ -9,7 +9,8 @@ namespace qxhr {
 constexpr int32_t kFullPercent = 100;
 constexpr int32_t kFullUnits = 1024;
 
-// Single inks that have a percent parameter of their own.
+// Special inks; the last two have a percent parameter of their own.
+constexpr int32_t kInk217 = 217;
 constexpr int32_t kInk218 = 218;
 constexpr int32_t kInk219 = 219;
 

@@ -55,7 +55,7 @@ Result DumpSlot::OpenPage(const Page& page) {
 }
 
 Result DumpSlot::WriteRows(const HTIF_DO_OUTPUT& rows) {
-  if (prefix_.empty() || rows.inkNum <= 0) return 0;
+  if (raw_path_.empty() || rows.inkNum <= 0) return 0;  // no page is open
   const int32_t from_bytes = RowBytes(rows);
   const size_t copied = static_cast<size_t>(std::min(from_bytes, row_bytes_));
   const int64_t offset = rows.vPos * LineBytes();
@@ -75,7 +75,7 @@ Result DumpSlot::WriteRows(const HTIF_DO_OUTPUT& rows) {
 }
 
 Result DumpSlot::ClosePage() {
-  if (prefix_.empty() || raw_path_.empty()) return 0;
+  if (raw_path_.empty()) return 0;
   const uintmax_t whole = static_cast<uintmax_t>(height_ * LineBytes());
   std::error_code error;
   if (std::filesystem::file_size(raw_path_, error) < whole && !error)

@@ -30,6 +30,7 @@ class DumpSlot {
 
   // At job start. The pages of a job are numbered from 1.
   void Reset(const CPRTInfoSet& store, const ApiTrace& trace);
+  bool IsOn() const { return !prefix_.empty(); }
   Result OpenPage(const Page& page);
   // The rows of a band record; its inks are the page's.
   Result WriteRows(const HTIF_DO_OUTPUT& rows);

@@ -38,6 +38,16 @@ Result HalftoneStage::BindModule() {
   return 0;
 }
 
+Result HalftoneStage::Replace(HalftoneStage& last) {
+  if (Result r = BindModule()) return r;
+  if (Result r = last.EndInstances()) return r | kFromHalftone;
+  repeat_ = last.repeat_;
+  banner_mode_ = last.banner_mode_;
+  page_top_ = last.page_top_;
+  page_percent_ = last.page_percent_;
+  return 0;
+}
+
 // --- pages
 
 Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode) {
@@ -62,9 +72,8 @@ Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images, int32_t ban
   if (thread_count_ < 1) return LogFailure(trace_, QXHR_ERR_PARAM, " Thread num <= 0\n");
 
   // Without a list of the inks that leave halftoning, the printer's inks serve for its own commands alone.
-  const bool is_printed = page.spool_type == QXHR_SPOOL_COMMANDS || page.spool_type == QXHR_SPOOL_STAGED;
   if (store_.InkCodes(kParamHalftoneOutInksetAll).empty() &&
-      !(is_printed && store_.IntOr(kParamNozzleMapEngine, 0) != 0))
+      !(IsPrinted() && store_.IntOr(kParamNozzleMapEngine, 0) != 0))
     return LogFailure(trace_, QXHR_ERR_INTERNAL,
                       "PrintModeIndex resource file(QXIDS32_H_OUT_INKSET_ALL) is wrong. \n");
 
@@ -82,8 +91,7 @@ Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images, int32_t ban
 
 // The module makes an instance when there is none, and prepares one that it knows for the new page.
 Result HalftoneStage::InitializeInstances() {
-  std::array<int32_t, kMaxConversions> subtypes;
-  if (AssignLayerSubtypes(*page_, store_, subtypes)) return QXHR_ERR_PARAM_OUTRANGE;
+  if (AssignLayerSubtypes(*page_, store_, subtypes_)) return QXHR_ERR_PARAM_OUTRANGE;
   if (!repeat_)
     if (Result r = store_.SetNumber(kParamLayerCounter, 0)) return r;
 
@@ -91,9 +99,9 @@ Result HalftoneStage::InitializeInstances() {
   for (size_t c = 0; c < Conversions().size(); ++c) {
     init.ht_conv_index = static_cast<int32_t>(c);
     init.ht_input_img_is_white = page_->tinted_white[c];
-    init.cmm_subtype_proper = subtypes[c];
-    for (int32_t t = 0; t < thread_count_; ++t)
-      if (Result r = Initialize(conversions_[c].threads[static_cast<size_t>(t)], init)) return r;
+    init.cmm_subtype_proper = subtypes_[c];
+    for (size_t t = 0; t < InstanceThreads(); ++t)
+      if (Result r = Initialize(conversions_[c].threads[t], init)) return r;
   }
   return 0;
 }
@@ -136,7 +144,7 @@ Result HalftoneStage::OpenInstances() {
     return page_top_ == 0 ? module_->SetVPosition(instance.handle, 0) : 0;
   };
   for (Conversion& conversion : Conversions())
-    for (Instances& instances : std::span(conversion.threads).first(static_cast<size_t>(thread_count_)))
+    for (Instances& instances : std::span(conversion.threads).first(InstanceThreads()))
       if (Result r = instances.ForEach(open)) return r | kFromHalftone;
   return 0;
 }
@@ -153,13 +161,23 @@ Result HalftoneStage::ReadProcessUnit() {
 
 Result HalftoneStage::ReadInkOrder() {
   plane_indices_.fill(0);
-  if (!module_->GetInkOrder) return 0;
+  if (!module_->GetInkOrder)  // without it, printer commands would name one ink for all planes
+    return !IsPrinted() ? 0
+                        : LogFailure(trace_, Result{QXHR_ERR_FILE_TYPE} | kFromHalftone,
+                                     "Halftone module without HTIF_GetInkOrder: it can't print\n");
   uint32_t count = 0;
   uint8_t* order = nullptr;
   if (Result r = module_->GetInkOrder(conversions_[0].threads[0].dots(), &count, &order))
     return LogFailure(trace_, r, "Can't get ink order\n");
   if (order) std::copy_n(order, std::min<size_t>(count, plane_indices_.size()), plane_indices_.begin());
   return 0;
+}
+
+Result HalftoneStage::PublishTables() {
+  HTIF_INIT_PARAM init = InitRecord();
+  init.ht_input_img_is_white = page_->tinted_white[0];
+  init.cmm_subtype_proper = subtypes_[0];
+  return tables_.Publish(init, *page_, store_);
 }
 
 // --- ends
@@ -179,8 +197,10 @@ Result HalftoneStage::EndPage() {
 
 Result HalftoneStage::EndJob() {
   repeat_ = false;
-  const Result result = EndInstances();
-  return result ? result | kFromHalftone : 0;
+  FirstFailure failure;
+  failure.Add(EndInstances());
+  failure.Add(tables_.EndInstances());
+  return failure.result() ? failure.result() | kFromHalftone : 0;
 }
 
 Result HalftoneStage::EndInstances() {

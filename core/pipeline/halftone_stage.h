@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "common/platform.h"
@@ -16,6 +17,7 @@
 #include "core/pipeline/band_records.h"
 #include "core/pipeline/line_shares.h"
 #include "core/pipeline/page_images.h"
+#include "core/pipeline/table_block.h"
 
 namespace qxhr {
 
@@ -29,16 +31,22 @@ class HalftoneStage {
   HalftoneStage& operator=(const HalftoneStage&) = delete;
 
   Result BindModule();
+  // Between two pages of a job: binds the module and goes on where `last` ended, whose instances end.
+  Result Replace(HalftoneStage& last);
   void SetRepeatMode(bool on) { repeat_ = on; }  // layers are then numbered over the pages
-  bool repeat_mode() const { return repeat_; }
 
   void StartJob() { page_top_ = 0; }
+  // For the next page start. Off: nothing will be halftoned, a single module instance answers the questions
+  // below.
+  Result SetHalftoning(bool on) { return std::exchange(halftones_, on) == on ? 0 : EndInstances(); }
   // Page and images are borrowed until the next page start. With a banner mode the rows' positions go on from
   // the page before.
   virtual Result StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode);
   // rows() then holds what came out; lines that the module keeps come with the next band or Flush.
   Result Halftone(const BandRecords& band);
   Result Flush();
+  // Makes the tables by which a printer halftones the page by itself (parameter 2340).
+  Result PublishTables();
   Result EndPage();  // also of a page whose start failed; every step once, the first failure
   Result EndJob();
 
@@ -52,6 +60,7 @@ class HalftoneStage {
   int32_t thread_count() const { return thread_count_; }                       // of this page
   Workers& workers() { return workers_; }
   bool in_layers() const { return in_layers_; }
+  size_t layers() const { return in_layers_ ? layer_count_ : 0; }  // of this page
 
  protected:
   struct Instance {
@@ -113,8 +122,9 @@ class HalftoneStage {
   // Everything but what differs from instance to instance.
   HTIF_INIT_PARAM InitRecord();
   std::span<Conversion> Conversions() {
-    return std::span(conversions_).first(static_cast<size_t>(page_->conversion_count));
+    return std::span(conversions_).first(halftones_ ? static_cast<size_t>(page_->conversion_count) : 1);
   }
+  size_t InstanceThreads() const { return halftones_ ? static_cast<size_t>(thread_count_) : 1; }
   // Planes that choose the conversion pixel by pixel; in layers, those that switch inks off go with them.
   size_t ChannelPlanes() const {
     return page_->ccc.size() + static_cast<size_t>(in_layers_ ? page_->marked_images.count : 0);
@@ -137,9 +147,12 @@ class HalftoneStage {
   BandBufferList rows_;
   size_t layer_count_ = 1;
   int32_t thread_count_ = 1;
+  bool halftones_ = true;
   bool ink_amounts_ = false;  // 8-bit amounts in the image's resolution instead of dots
 
  private:
+  TableBlock tables_{module_};
+
   struct KeptRows {
     int32_t thread = 0;
     int32_t count = 0;  // 0: no module keeps any
@@ -147,6 +160,9 @@ class HalftoneStage {
 
   // halftone_stage.cpp: job and page
   void* FirstInstance() const { return conversions_[0].threads[0].conversion.handle; }
+  bool IsPrinted() const {
+    return page_->spool_type == QXHR_SPOOL_COMMANDS || page_->spool_type == QXHR_SPOOL_STAGED;
+  }
   Result DescribePage(HSCtrl& page, PageImages& images, int32_t banner_mode);
   Result InitializeInstances();
   void PlacePage();
@@ -174,6 +190,7 @@ class HalftoneStage {
   std::vector<BANDBMP_INFO2> marked_bitmaps_;
   std::array<uint8_t, kMaxCodes> plane_indices_{};
 
+  std::array<int32_t, kMaxConversions> subtypes_{};  // the screens of each conversion
   int32_t resources_stale_ = 0;  // the first instance that builds its resources anew clears it
   int32_t bits_ = 1;             // a dot
   int32_t resolution_y_ = 0;     // of the halftoned rows

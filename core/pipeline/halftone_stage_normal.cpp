@@ -3,7 +3,7 @@
 namespace qxhr {
 
 Result HalftoneStageNormal::Initialize(Instances& instances, HTIF_INIT_PARAM init) {
-  init.ht_mode = ink_amounts_ ? kHtModeConversionInks : kHtModeHalftone;
+  init.ht_mode = ink_amounts_ || !halftones_ ? kHtModeConversionInks : kHtModeHalftone;
   return module_->Initialize(&instances.conversion.handle, &init);
 }
 

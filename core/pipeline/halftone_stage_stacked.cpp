@@ -34,6 +34,7 @@ Result HalftoneStageStacked::CheckPage(const HSCtrl& page, const PageImages& ima
   };
   if (layers < 1 || layers > kMostLayers)
     return refuse(MessageText("%d layers: a page has 1 to %d\n", layers, kMostLayers));
+  if (!halftones_) return 0;  // any resolution will do
   const int32_t res_x = store_.IntOr(kParamHalftoneResX, 0), res_y = store_.IntOr(kParamHalftoneResY, 0);
   for (int32_t c = 0; c < page.conversion_count; ++c) {
     const IMAGE_INFO& image =
@@ -69,7 +70,7 @@ Result HalftoneStageStacked::Initialize(Instances& instances, HTIF_INIT_PARAM in
   init.p_image_info = images.data();
   init.ht_mode = kHtModeHalftone;
   init.layer_level = 0;
-  instances.layers.resize(layer_count_);
+  instances.layers.resize(halftones_ ? layer_count_ : 0);
   for (Instance& layer : instances.layers) {
     if (Result r = module_->Initialize(&layer.handle, &init)) return r;
     ++init.layer_level;
@@ -80,7 +81,7 @@ Result HalftoneStageStacked::Initialize(Instances& instances, HTIF_INIT_PARAM in
 
 Result HalftoneStageStacked::LendBuffers() {
   const int32_t inks = page_->ht_in_inks.count;
-  for (size_t t = 0; t < static_cast<size_t>(thread_count_); ++t) {
+  for (size_t t = 0; t < InstanceThreads(); ++t) {
     amounts_[t].clear();
     for (size_t c = 0; c < Conversions().size(); ++c) {
       const Instances& instances = conversions_[c].threads[t];
@@ -139,13 +140,15 @@ void HalftoneStageStacked::Lane::Lend(HTIF_DO_PARAM& band) {
 }
 
 Result HalftoneStageStacked::HalftoneLines(size_t conversion, HTIF_DO_PARAM& lines, ShareRows& share) {
-  lines.yExpand /= 100;  // a factor in the layered module
+  if (lines.bpl == 0) return 0;  // of an image that the band doesn't have
+  lines.yExpand /= 100;          // a factor in the layered module
   return HalftonePairs(module_->DoConvertColor, conversion, lines, share);
 }
 
 // Of the last share, which no line is left of but the one that waits.
 Result HalftoneStageStacked::FlushLines(size_t conversion, ShareRows& share) {
   HTIF_DO_PARAM lines = LaneOf(conversion, share).lines;
+  if (lines.keptLines <= 0) return 0;
   lines.bpl = 0;
   lines.stackedFlag = 1;
   return HalftonePairs(module_->RemaindStacked, conversion, lines, share);

@@ -110,15 +110,21 @@ TEST(Dumps, HoldTheRowsThatWentOut) {
   const struct {
     int32_t spool_type;
     const char* raw_end;
+    int32_t layers = 0;  // the host gets the first one
+    int ink = -1;        // -1: all
   } kCases[] = {{QXHR_SPOOL_HALFTONE, "HT[0]30x129_1bit_4c_0h_2p.RAW"},
-                {QXHR_SPOOL_INK_AMOUNTS, "INK[0]30x129_8bit_4c_0_2p.RAW"}};
+                {QXHR_SPOOL_INK_AMOUNTS, "INK[0]30x129_8bit_4c_0_2p.RAW"},
+                {QXHR_SPOOL_HALFTONE, "OutLayer_g0_s0_ch230x129_1bit_1c_0h_2p.RAW", 2, 2}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.raw_end);
-    TestHost host({.keys = {{"IB", ".\\log"}}, .spool_type = c.spool_type});
+    TestHost host({.params = {{kParamStackedLayerCount, c.layers}},
+                   .keys = {{"IB", ".\\log"}},
+                   .spool_type = c.spool_type});
     host.PrintPage({65});
     host.PrintPage({65});
     std::string expected, dumped;
-    for (const auto& [line, row] : host.rows) expected += row;
+    for (const auto& [line, row] : host.rows)
+      expected += c.ink < 0 ? row : Ink(row, static_cast<size_t>(c.ink));
     for (const auto& file : std::filesystem::directory_iterator(host.folder().path() + "log"))
       if (file.path().string().ends_with(c.raw_end)) {
         std::ifstream raw(file.path(), std::ios::binary);

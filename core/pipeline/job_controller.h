@@ -49,8 +49,7 @@ class JobController {
                              int32_t count) = 0;
 };
 
-// The controller for a spool type; null when this engine doesn't print it. Store, trace and page description
-// are the instance's and outlive the controller.
+// The controller for a spool type. Store, trace and page description are the instance's and outlive it.
 std::unique_ptr<JobController> CreateJobCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
                                              HSCtrl& page);
 

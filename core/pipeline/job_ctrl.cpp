@@ -7,6 +7,8 @@
 #include "core/output/failure.h"
 #include "core/params/param_store.h"
 #include "core/pipeline/halftone_stage_normal.h"
+#include "core/pipeline/halftone_stage_stacked.h"
+#include "core/pipeline/job_ctrl_vsl3.h"
 
 namespace qxhr {
 namespace {
@@ -17,12 +19,16 @@ Result From(Origin origin, Result result) { return result ? result | origin : 0;
 
 std::unique_ptr<JobController> CreateJobCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
                                              HSCtrl& page) {
-  const bool stacked = spool_type != QXHR_SPOOL_INK_AMOUNTS && store.IntOr(kParamStackedLayerCount, 0) > 0;
   std::unique_ptr<OutputCtrl> output = CreateOutput(spool_type, store, trace, page);
-  if (stacked || !output) return nullptr;
-  return std::make_unique<JobCtrl>(store, trace, std::make_unique<HalftoneStageNormal>(store, trace),
-                                   std::move(output));
+  if (spool_type == QXHR_SPOOL_VSL3) return std::make_unique<JobCtrlVsl3>(store, trace, std::move(output));
+  return std::make_unique<JobCtrl>(store, trace, std::move(output));
 }
+
+JobCtrl::JobCtrl(CPRTInfoSet& store, ApiTrace& trace, std::unique_ptr<OutputCtrl> output)
+    : store_(store),
+      trace_(trace),
+      stage_(std::make_unique<HalftoneStageNormal>(store, trace)),
+      output_(std::move(output)) {}
 
 // --- instance and job
 
@@ -61,7 +67,9 @@ Result JobCtrl::EndRepeat() {
 Result JobCtrl::StartPage(HSCtrl& page) {
   if (Result r = output_->PreparePage(page)) return r;
   page_ = &page;
-  banner_mode_ = store_.IntOr(kParamBannerMode, 0);
+  // Direct outputs number the lines of every page from 0.
+  const bool is_direct = page.spool_type == QXHR_SPOOL_DIRECT_6 || page.spool_type == QXHR_SPOOL_DIRECT_7;
+  banner_mode_ = is_direct ? 0 : store_.IntOr(kParamBannerMode, 0);
   next_line_ = 0;
   failed_ = 0;
   flushed_ = output_ended_ = false;
@@ -69,6 +77,7 @@ Result JobCtrl::StartPage(HSCtrl& page) {
   for (SampleReducer& reducer : reducers_) reducer.StartPage();
 
   if (Result r = CheckHalftoneResolution()) return r;
+  if (Result r = ChooseStage()) return r;
   const Result result = OpenPage();
   if (result) ClosePage();  // the host may start another one
   return result;
@@ -84,9 +93,26 @@ Result JobCtrl::CheckHalftoneResolution() {
   return 0;
 }
 
+// The layers belong to the print mode, which the host may change between pages.
+Result JobCtrl::ChooseStage() {
+  const bool in_layers =
+      page_->spool_type != QXHR_SPOOL_INK_AMOUNTS && store_.IntOr(kParamStackedLayerCount, 0) > 0;
+  if (in_layers == stage_->in_layers()) return 0;
+
+  std::unique_ptr<HalftoneStage> stage;
+  if (in_layers)
+    stage = std::make_unique<HalftoneStageStacked>(store_, trace_);
+  else
+    stage = std::make_unique<HalftoneStageNormal>(store_, trace_);
+  if (Result r = stage->Replace(*stage_)) return r;
+  stage_ = std::move(stage);
+  return 0;
+}
+
 Result JobCtrl::OpenPage() {
   if (Result r = stage_->StartPage(*page_, images_, banner_mode_)) return r;
-  if (Result r = dumps_.OpenPage(*page_, store_)) return LogFailure(trace_, r, "Fail [Debug] file open()\n");
+  if (Result r = dumps_.OpenPage(*page_, store_, stage_->layers()))
+    return LogFailure(trace_, r, "Fail [Debug] file open()\n");
   return output_->StartPage(*page_, stage_->inks(), stage_->plane_indices());
 }
 
@@ -122,14 +148,17 @@ Result JobCtrl::BandOut(const Band& host_band) {
 }
 
 Result JobCtrl::PrintBand(BandRecords& band) {
-  const bool is_behind_gap = band.areas[0].clip_rect.top != next_line_ && next_line_ > 0;
-  if (is_behind_gap)
-    if (Result r = Flush()) return r;
+  if (Result r = CloseGap(band)) return r;
   if (Result r = ReduceSamples(band)) return r;
   if (Result r = stage_->Halftone(band)) return r;
   next_line_ = band.areas[0].clip_rect.bottom;
   output_->InkArea(band.areas[0]);
   return Output();
+}
+
+Result JobCtrl::CloseGap(const BandRecords& band) {
+  const bool is_behind_gap = band.areas[0].clip_rect.top != next_line_ && next_line_ > 0;
+  return is_behind_gap ? Flush() : 0;
 }
 
 Result JobCtrl::ReduceSamples(BandRecords& band) {

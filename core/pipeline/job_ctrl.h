@@ -19,9 +19,7 @@ namespace qxhr {
 
 class JobCtrl : public JobController {
  public:
-  JobCtrl(CPRTInfoSet& store, ApiTrace& trace, std::unique_ptr<HalftoneStage> stage,
-          std::unique_ptr<OutputCtrl> output)
-      : store_(store), trace_(trace), stage_(std::move(stage)), output_(std::move(output)) {}
+  JobCtrl(CPRTInfoSet& store, ApiTrace& trace, std::unique_ptr<OutputCtrl> output);
 
   Result Initialize(void* spool_func, void* user) override;
   Result Terminate() override { return output_->Terminate(); }
@@ -41,29 +39,34 @@ class JobCtrl : public JobController {
     return stage_->GetIDFData2(dg_lut0, dg_lut255, dg_sml0, dg_sml255, count);
   }
 
- private:
-  Result CheckHalftoneResolution();
-  Result OpenPage();
-  Result ClosePage();
-  Result PrintBand(BandRecords& band);
-  Result ReduceSamples(BandRecords& band);
-  Result Flush();
-  Result Output();
+ protected:
+  virtual Result OpenPage();
+  virtual Result PrintBand(BandRecords& band);
+
+  // PrintBand's steps
+  Result CloseGap(const BandRecords& band);  // lines that the host left out
+  Result ReduceSamples(BandRecords& band);   // to 8 bits
+  Result Output();                           // what the stage made
 
   CPRTInfoSet& store_;
   ApiTrace& trace_;
   HSCtrl* page_ = nullptr;
   std::unique_ptr<HalftoneStage> stage_;
   std::unique_ptr<OutputCtrl> output_;
-
-  PageDumps dumps_;
-
   PageImages images_;
-  std::array<SampleReducer, kMaxImages> reducers_;
   int32_t banner_mode_ = 0;
   int32_t next_line_ = 0;  // behind the last band
-  Result failed_ = 0;      // what broke the page off
-  bool flushed_ = false;   // steps of the page's end that are done
+
+ private:
+  Result Flush();
+  Result CheckHalftoneResolution();
+  Result ChooseStage();
+  Result ClosePage();
+
+  PageDumps dumps_;
+  std::array<SampleReducer, kMaxImages> reducers_;
+  Result failed_ = 0;     // what broke the page off
+  bool flushed_ = false;  // steps of the page's end that are done
   bool output_ended_ = false;
 };
 

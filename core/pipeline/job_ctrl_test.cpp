@@ -31,6 +31,15 @@ TEST(Instance, NeedsAWholeHalftoneModule) {
   }
 }
 
+// Printer commands would name one ink for all planes.
+TEST(PageStart, NeedsTheModulesInkOrderForCommands) {
+  TestHost host({.spool_type = QXHR_SPOOL_COMMANDS, .halftone_module = "halftone_without_HTIF_GetInkOrder"});
+  EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_FILE_TYPE});
+  int32_t origin = 0;
+  QXHR_GetErrDetails(host, &origin, nullptr, nullptr);
+  EXPECT_EQ(origin, 0x00100000);
+}
+
 // The stand-in looks at each line alone, so its rows depend on nothing else.
 TEST(Page, IsTheSameHoweverItIsCut) {
   const std::vector<int32_t> kCuts[] = {{129}, {64}, {65, 10}, {33}, {7}, {3, 1, 1}, {1}};
@@ -133,8 +142,7 @@ class NotingOutput : public OutputCtrl {
   inline static std::vector<std::string> calls;
   static std::unique_ptr<JobController> Make(int32_t type, CPRTInfoSet& store, ApiTrace& trace,
                                              HSCtrl& page) {
-    return std::make_unique<JobCtrl>(store, trace, std::make_unique<HalftoneStageNormal>(store, trace),
-                                     std::make_unique<NotingOutput>(type, store, trace, page));
+    return std::make_unique<JobCtrl>(store, trace, std::make_unique<NotingOutput>(type, store, trace, page));
   }
   using OutputCtrl::OutputCtrl;
   Result OutputBand(const BandBufferList& band, std::span<const int32_t>) override {

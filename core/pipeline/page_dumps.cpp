@@ -7,18 +7,22 @@
 namespace qxhr {
 
 void PageDumps::StartJob(const CPRTInfoSet& store, const ApiTrace& trace) {
-  for (DumpSlot& slot : slots_) slot.Reset(store, trace);
+  unused_.Reset(store, trace);
+  slots_.clear();
+  page_.clear();
 }
 
-Result PageDumps::OpenPage(const HSCtrl& page, const CPRTInfoSet& store) {
+Result PageDumps::OpenPage(const HSCtrl& page, const CPRTInfoSet& store, size_t layers) {
+  page_.clear();
+  if (!unused_.IsOn()) return 0;
   const IMAGE_INFO& image = page.images[0];
   ink_amounts_ = page.spool_type == QXHR_SPOOL_INK_AMOUNTS;
   if (ink_amounts_) {
     for (int32_t i = 0; i < page.conversion_count; ++i)
-      if (Result r = slots_[static_cast<size_t>(i)].OpenPage(
-              {DumpSlot::Kind::kConversion, i, MessageText("INK[%d]", i), image.image_res_x,
-               image.image_res_y, image.image_size_x, image.image_size_y, 8,
-               page.conversion_codes[static_cast<size_t>(i)].list()}))
+      if (Result r = Open({.record = static_cast<size_t>(i)},
+                          {DumpSlot::Kind::kConversion, i, MessageText("INK[%d]", i), image.image_res_x,
+                           image.image_res_y, image.image_size_x, image.image_size_y, 8,
+                           page.conversion_codes[static_cast<size_t>(i)].list()}))
         return r;
     return 0;
   }
@@ -26,26 +30,49 @@ Result PageDumps::OpenPage(const HSCtrl& page, const CPRTInfoSet& store) {
   const int32_t res_x = store.IntOr(kParamHalftoneResX, 0), res_y = store.IntOr(kParamHalftoneResY, 0);
   const auto width = static_cast<int32_t>(int64_t{image.image_size_x} * res_x / image.image_res_x);
   const auto height = static_cast<int32_t>(int64_t{image.image_size_y} * res_y / image.image_res_y);
-  for (int32_t i = 0; i < page.group_count; ++i)
-    if (Result r = slots_[static_cast<size_t>(i)].OpenPage(
-            {DumpSlot::Kind::kHead, 0, MessageText("HT[%d]", i), res_x, res_y, width, height,
-             store.IntOr(kParamHalftoneBitsPerColor, 0), page.ht_out_inks.list()}))
-      return r;
+  const auto open = [&](const Source& source, const std::string& name, std::span<const int32_t> inks) {
+    return Open(source, {DumpSlot::Kind::kHead, 0, name, res_x, res_y, width, height,
+                         store.IntOr(kParamHalftoneBitsPerColor, 0), inks});
+  };
+  const std::span<const int32_t> inks = page.ht_out_inks.list();
+  for (size_t group = 0; group < static_cast<size_t>(page.group_count); ++group) {
+    const int g = static_cast<int>(group);
+    if (layers == 0)
+      if (Result r = open({.record = group}, MessageText("HT[%d]", g), inks)) return r;
+    for (size_t layer = 0; layer < layers; ++layer)
+      for (int ink = 0; ink < page.ht_out_inks.count; ++ink)
+        if (Result r = open({.layer = layer, .record = group, .ink = ink},
+                            MessageText("OutLayer_g%d_s%d_ch%d", g, static_cast<int>(layer), ink),
+                            inks.subspan(static_cast<size_t>(ink), 1)))
+          return r;
+  }
   return 0;
 }
 
+Result PageDumps::Open(const Source& source, const DumpSlot::Page& page) {
+  page_.push_back(source);
+  page_.back().slot = &slots_.try_emplace(page.name, unused_).first->second;
+  return page_.back().slot->OpenPage(page);
+}
+
 Result PageDumps::WriteRows(const BandBufferList& rows) {
-  const std::vector<HTIF_DO_OUTPUT>& groups = rows.entries[0].groups;
-  const std::vector<HTIF_DO_OUTPUT>& conversions = rows.entries[0].conversions;
-  for (size_t i = 0; i < (ink_amounts_ ? conversions.size() : groups.size()); ++i)
-    if (Result r = slots_[i].WriteRows(ink_amounts_ ? conversions[i] : groups[groups.size() - 1 - i]))
-      return r;
+  for (const Source& source : page_) {
+    const BandGroupEntry& layer = rows.entries[source.layer];
+    HTIF_DO_OUTPUT record = ink_amounts_ ? layer.conversions[source.record]
+                                         : layer.groups[layer.groups.size() - 1 - source.record];
+    if (source.ink >= 0) {
+      record.outputData += int64_t{source.ink} * record.inkOffset;
+      record.outputLineSize = RowBytes(record);
+      record.inkNum = 1;
+    }
+    if (Result r = source.slot->WriteRows(record)) return r;
+  }
   return 0;
 }
 
 Result PageDumps::ClosePage() {
   FirstFailure failure;
-  for (DumpSlot& slot : slots_) failure.Add(slot.ClosePage());
+  for (const Source& source : page_) failure.Add(source.slot->ClosePage());
   return failure.result();
 }
 

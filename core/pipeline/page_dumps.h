@@ -1,7 +1,10 @@
-// The dumps of a page's rows: one an output group, or one a conversion where the host gets ink amounts.
+// The dumps of a page's rows: one an output group, or one a conversion where the host gets ink amounts. Pages
+// in layers have one for every layer, group and ink.
 #pragma once
 
-#include <array>
+#include <map>
+#include <string>
+#include <vector>
 
 #include "core/output/band_buffer.h"
 #include "core/page/page_description.h"
@@ -12,12 +15,24 @@ namespace qxhr {
 class PageDumps {
  public:
   void StartJob(const CPRTInfoSet& store, const ApiTrace& trace);
-  Result OpenPage(const HSCtrl& page, const CPRTInfoSet& store);
+  // `layers` 0: the page is not printed in layers.
+  Result OpenPage(const HSCtrl& page, const CPRTInfoSet& store, size_t layers);
   Result WriteRows(const BandBufferList& rows);
   Result ClosePage();
 
  private:
-  std::array<DumpSlot, kMaxConversions> slots_;
+  // Where a slot's rows stand in a band.
+  struct Source {
+    DumpSlot* slot = nullptr;
+    size_t layer = 0;
+    size_t record = 0;  // output group, or conversion
+    int32_t ink = -1;   // -1: all
+  };
+  Result Open(const Source& source, const DumpSlot::Page& page);
+
+  DumpSlot unused_;  // as the job's start leaves it
+  std::map<std::string, DumpSlot> slots_;
+  std::vector<Source> page_;
   bool ink_amounts_ = false;
 };
 

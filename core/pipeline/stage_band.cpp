@@ -64,11 +64,11 @@ Result HalftoneStage::Flush() {
 
 // Only one module can keep rows: every share but the last ends with a whole group.
 Result HalftoneStage::FindKeptRows(KeptRows& kept) {
-  for (int32_t t = 0; t < thread_count_ && kept.count == 0; ++t) {
+  for (size_t t = 0; t < InstanceThreads() && kept.count == 0; ++t) {
     uint32_t count = 0;
-    void* instance = conversions_[0].threads[static_cast<size_t>(t)].conversion.handle;
+    void* instance = conversions_[0].threads[t].conversion.handle;
     if (Result r = module_->GetUnprocessedLineNum(instance, &count)) return r | kFromHalftone;
-    if (count > 0) kept = {t, static_cast<int32_t>(count)};
+    if (count > 0) kept = {static_cast<int32_t>(t), static_cast<int32_t>(count)};
   }
   return 0;
 }

@@ -33,12 +33,15 @@ class TestHost {
   explicit TestHost(const TestJob& job = {})
       : halftone(job.halftone_module), nozzle_map_("nozzlemap"), folder_(Modes(job), Keys(job)) {
     if (job.real_halftone) {
-      folder_.Write("halftone.tdff", MakeHalftoneFile(MakeHalftoneSet()));
+      folder_.Write("halftone.tdff", MakeHalftoneFile(MakeHalftoneSet({.sub_types = 4})));
       conversions[0].color_reproduction = HalftoneSetSpec().rgb_intent;
     }
     instance_ = new QxhrInstance(job.make_job_ctrl);
-    created = instance_->Initialize(folder_.settings().c_str(), job.spool_type, reinterpret_cast<void*>(Take),
-                                    this);
+    const bool takes_bands =
+        job.spool_type == QXHR_SPOOL_HALFTONE || job.spool_type == QXHR_SPOOL_INK_AMOUNTS;
+    created = instance_->Initialize(
+        folder_.settings().c_str(), job.spool_type,
+        takes_bands ? reinterpret_cast<void*>(Take) : reinterpret_cast<void*>(TakeCommands), this);
     if (created == 0) QXHR_StartJob(instance_);
   }
   ~TestHost() { QXHR_DeleteInstance(instance_); }
@@ -109,6 +112,7 @@ class TestHost {
   std::array<Rows, 3> groups;  // what arrived, by output group
   const Rows& rows = groups[0];
   std::vector<int32_t> received;  // lines of every call
+  std::vector<uint8_t> commands;  // of the other spool types
   bool keep_rows = true;
   bool refuse = false;  // everything; a line that came before is refused anyway
 
@@ -116,6 +120,8 @@ class TestHost {
   static PrintModeFile Modes(const TestJob& job) {
     PrintModeFile file = SmallestPrintModeFile();
     file.Define(TextParam(kParamMakerName, "QXHR"));
+    file.Define(BytesParam(kParamJobDotCountValue));
+    file.Define(BytesParam(kParamJobRawDotCount));
     file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK,
                                                      QXHR_DATA_INKS, QXHR_DATA_HALFTONED}));
     if (job.real_halftone) {
@@ -143,6 +149,11 @@ class TestHost {
   static int32_t Take(void* host, uint8_t** planes, int32_t ink_num, const int32_t*, const QxhrRect* rect,
                       int32_t, int32_t line_bytes, int32_t layer) {
     return static_cast<TestHost*>(host)->Keep(planes, ink_num, *rect, line_bytes, layer);
+  }
+  static int32_t TakeCommands(void* user, const uint8_t* data, uint32_t length) {
+    auto& host = *static_cast<TestHost*>(user);
+    if (!host.refuse) host.commands.insert(host.commands.end(), data, data + length);
+    return !host.refuse;
   }
   int32_t Keep(uint8_t** planes, int32_t ink_num, const QxhrRect& rect, int32_t line_bytes, int32_t layer) {
     if (refuse || !keep_rows) return !refuse;

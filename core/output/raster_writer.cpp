@@ -1,0 +1,139 @@
+#include "core/output/raster_writer.h"
+
+#include <algorithm>
+#include <atomic>
+#include <string_view>
+#include <utility>
+
+#include "core/output/line_compressor.h"
+
+namespace qxhr {
+namespace {
+
+RasterBand SubBand(const RasterBand& band, int32_t first, int32_t count) {
+  RasterBand part = band;
+  part.pixels = band.pixels.SubRows(first, count);
+  part.top += first;
+  return part;
+}
+
+// ESC, a letter, and the length of what stands behind the command's name. Numbers are big-endian.
+class CommandWriter {
+ public:
+  CommandWriter(char letter, std::string_view name) {
+    Text("\x1b").Text({&letter, 1}).Number(0, 2).Text(name);
+    body_ = bytes_.size();
+  }
+  CommandWriter& Text(std::string_view text) {
+    bytes_.insert(bytes_.end(), text.begin(), text.end());
+    return *this;
+  }
+  CommandWriter& Number(int64_t value, int bytes) {
+    while (bytes-- > 0) bytes_.push_back(static_cast<uint8_t>(value >> 8 * bytes));
+    return *this;
+  }
+  std::span<const uint8_t> Done() {
+    const size_t length = bytes_.size() - body_;
+    bytes_[2] = static_cast<uint8_t>(length >> 8);
+    bytes_[3] = static_cast<uint8_t>(length);
+    return bytes_;
+  }
+
+ private:
+  std::vector<uint8_t> bytes_;
+  size_t body_ = 0;
+};
+
+CommandWriter BlockHead(const RasterBand& block) {
+  CommandWriter head('o', "mkim");
+  head.Text("#:").Number(0, 2).Text("D:").Number(block.resolution, 2);
+  head.Text("X:").Number(block.left, 4).Text("Y:").Number(block.top, 4);
+  head.Text("W:").Number(block.pixels.width(), 4).Text("H:").Number(block.pixels.rows(), 4);
+  head.Text("L:").Number(1, 1).Text("I:").Number(0, 1).Text("J:").Number(block.top, 4);
+  return head;
+}
+
+CommandWriter DataHead(bool is_last, size_t length) {
+  CommandWriter head('d', "dsnd");
+  head.Text("#:")
+      .Number(0, 2)
+      .Text("S:")
+      .Number(is_last, 2)
+      .Text("+:")
+      .Number(static_cast<int64_t>(length), 4);
+  return head;
+}
+
+}  // namespace
+
+Result Vsl3RasterWriter::WriteBand(const RasterBand& band) {
+  if (!GoesOn(band))
+    if (Result r = Flush()) return r;
+
+  const int32_t lines = band.pixels.rows();
+  int32_t done = 0;
+  if (const int32_t waiting = kept_.pixels.rows(); waiting > 0) {
+    done = std::min(kBlockLines - waiting, lines);
+    Keep(SubBand(band, 0, done));
+    if (waiting + done == kBlockLines)
+      if (Result r = Flush()) return r;
+  }
+  for (; lines - done >= kBlockLines; done += kBlockLines)
+    if (Result r = SendBlock(SubBand(band, done, kBlockLines))) return r;
+  if (done < lines) Keep(SubBand(band, done, lines - done));
+  return 0;
+}
+
+Result Vsl3RasterWriter::Flush() {
+  const RasterBand block = std::exchange(kept_, {});
+  return block.pixels.rows() > 0 ? SendBlock(block) : 0;
+}
+
+// Right below the lines that wait, and like them.
+bool Vsl3RasterWriter::GoesOn(const RasterBand& band) const {
+  const auto place = [](const RasterBand& b, int32_t line) {
+    return std::tuple(b.pixels.format(), b.pixels.width(), b.merged, b.resolution, b.left, line);
+  };
+  return place(kept_, kept_.top + kept_.pixels.rows()) == place(band, band.top);
+}
+
+void Vsl3RasterWriter::Keep(const RasterBand& band) {
+  const ImageView& pixels = band.pixels;
+  const size_t row_bytes = static_cast<size_t>(pixels.width()) * static_cast<size_t>(pixels.pixel_bytes());
+  const int32_t waiting = kept_.pixels.rows();
+  if (waiting == 0) kept_ = band;
+  kept_bytes_.resize(row_bytes * kBlockLines);
+  for (int32_t row = 0; row < pixels.rows(); ++row)
+    std::copy_n(pixels.Row(row), row_bytes, kept_bytes_.data() + (waiting + row) * row_bytes);
+  kept_.pixels = {pixels.format(), pixels.width(), waiting + pixels.rows(), row_bytes, kept_bytes_.data()};
+}
+
+Result Vsl3RasterWriter::SendBlock(const RasterBand& block) {
+  const int32_t groups = (block.pixels.rows() + kGroupLines - 1) / kGroupLines;
+  if (Result r = Compress(block, groups)) return r;
+  // An early end of the page drops whole blocks alone.
+  if (!spooler_.WriteMarker()) return QXHR_ERR_OUTPUT;
+  if (Result r = Send(BlockHead(block).Done())) return r;
+  if (Result r = Send(CommandWriter('p', "proc").Done())) return r;
+  for (const std::vector<uint8_t>& group : std::span(groups_).first(static_cast<size_t>(groups))) {
+    if (Result r = Send(DataHead(false, group.size()).Done())) return r;
+    if (Result r = Send(group)) return r;
+  }
+  return Send(DataHead(true, 0).Done());
+}
+
+Result Vsl3RasterWriter::Compress(const RasterBand& block, int32_t groups) {
+  std::atomic<int32_t> next = 0;
+  return workers_.Run(std::min(groups, threads_), [&](int) -> Result {
+    for (int32_t i = next++; i < groups; i = next++) {
+      const int32_t first = i * kGroupLines;
+      const int32_t lines = std::min(kGroupLines, block.pixels.rows() - first);
+      std::vector<uint8_t>& group = groups_[static_cast<size_t>(i)];
+      group.clear();
+      if (Result r = CompressLines(block.pixels.SubRows(first, lines), block.merged, group)) return r;
+    }
+    return 0;
+  });
+}
+
+}  // namespace qxhr

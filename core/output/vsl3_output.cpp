@@ -1,0 +1,123 @@
+#include "core/output/vsl3_output.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/output/failure.h"
+#include "core/page/page_description.h"
+#include "core/params/param_store.h"
+
+namespace qxhr {
+
+Result Vsl3PageOutput::Initialize(void* spool_function, void* user) {
+  if (Result r = OutputCtrl::Initialize(spool_function, user)) return r;
+  writer_ = std::make_unique<Vsl3RasterWriter>(*spooler_);
+  return 0;
+}
+
+Result Vsl3PageOutput::StartJob() {
+  paper_mode_ = kCutPaper;
+  return OutputCtrl::StartJob();
+}
+
+Result Vsl3PageOutput::Terminate() {
+  FirstFailure failure;
+  if (writer_) failure.Add(writer_->Flush());
+  failure.Add(OutputCtrl::Terminate());
+  return failure.result();
+}
+
+void Vsl3PageOutput::Release() {
+  writer_.reset();
+  OutputCtrl::Release();
+}
+
+// --- page start
+
+Result Vsl3PageOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
+                                 std::span<const uint8_t> plane_indices) {
+  if (!writer_) return QXHR_ERR_INTERNAL;
+  const std::optional<int32_t> threads = store_.Int(kParamThreadCount);
+  if (!threads) return QXHR_ERR_PARAM_OUTRANGE;
+  writer_->SetThreadLimit(std::max(*threads, 1));
+  if (Result r = SetPageParams(page)) return r;  // the page's commands are filled from them
+  if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
+  PlacePage(page);
+  return 0;
+}
+
+// Those that the print-mode file doesn't define are left out.
+Result Vsl3PageOutput::SetPageParams(const HSCtrl& page) {
+  store_.SetNumber(kParamImageResX, page.images[0].image_res_x);
+  store_.SetNumber(kParamImageResY, page.images[0].image_res_y);
+
+  constexpr int32_t kDefaultMargin = 71;
+  const struct {
+    int32_t printable, paper, margin, other_margin;
+  } kSizes[] = {{kParamPrintableWidth, kParamPaperWidth, kParamRightMargin, kParamLeftMargin},
+                {kParamPrintableHeight, kParamPaperHeight, kParamBottomMargin, kParamTopMargin}};
+  for (const auto& size : kSizes) {
+    const std::optional<int32_t> paper = store_.Int(size.paper), margin = store_.Int(size.margin);
+    if (!paper || !margin || !store_.Int(size.printable)) return QXHR_ERR_INTERNAL;
+    store_.SetNumber(size.printable,
+                     int64_t{*paper} - *margin - store_.IntOr(size.other_margin, kDefaultMargin));
+  }
+
+  store_.SetNumber(kParamUnidirectional, store_.Int(kParamPrintBidirectional) == 0);
+  SetPageCommands();
+  return 0;
+}
+
+// Two templates; the first one ends with the page's units and size.
+void Vsl3PageOutput::SetPageCommands() {
+  const auto copy = [&](int32_t id) {
+    const std::span<const uint8_t> bytes = store_.Reader().Bytes(id);
+    return std::vector<uint8_t>(bytes.begin(), bytes.end());
+  };
+  std::vector<uint8_t> first = copy(kParamPageTemplate1), second = copy(kParamPageTemplate2);
+  const int32_t units = store_.IntOr(kParamPageResX, 0);
+  const int32_t width = store_.IntOr(kParamPrintWidth, 0), height = store_.IntOr(kParamPrintHeight, 0);
+  if (first.empty() || second.empty() || units == 0 || width == 0 || height == 0) first = second = {};
+
+  const struct {
+    size_t from_end;
+    int bytes;
+    int32_t value;
+  } kFields[] = {{14, 2, units}, {10, 4, width}, {4, 4, height}};
+  if (first.size() >= kFields[0].from_end)
+    for (const auto& field : kFields)
+      for (int i = 0; i < field.bytes; ++i)
+        first[first.size() - field.from_end + static_cast<size_t>(i)] =
+            static_cast<uint8_t>(field.value >> 8 * (field.bytes - 1 - i));
+  store_.SetBytes(kParamPageCommand1, first);
+  store_.SetBytes(kParamPageCommand2, second);
+}
+
+void Vsl3PageOutput::PlacePage(const HSCtrl& page) {
+  const int32_t resolution = page.images[0].image_res_y;
+  const bool is_below = paper_mode_ == kBanner && NextPaperMode() == kBanner;
+  page_top_ = is_below
+                  ? static_cast<int32_t>((int64_t{page_bottom_} * resolution + resolution_ - 1) / resolution_)
+                  : 0;
+  page_bottom_ = page_top_;
+  resolution_ = resolution;
+  paper_mode_ = NextPaperMode();
+}
+
+// --- bands and ends
+
+Result Vsl3PageOutput::OutputRasterBand(RasterBand band, int32_t bottom) {
+  if (!PrintOn()) return 0;
+  if (!writer_) return QXHR_ERR_INTERNAL;
+  page_bottom_ = std::max(page_bottom_, page_top_ + bottom);
+  band.top += page_top_;
+  return writer_->WriteBand(band);
+}
+
+Result Vsl3PageOutput::EndPage(int32_t terminate) {
+  if (writer_)
+    if (Result r = writer_->Flush()) return r;
+  return OutputCtrl::EndPage(terminate);
+}
+
+}  // namespace qxhr
