@@ -76,11 +76,13 @@ TEST(CarelessHost, PrintsTheNextPageLikeAFirstOne) {
   const Image picture = Picture(130, 90, 3);
   for (const HostSetup& setup :
        {HostSetup{.mode = {SampleMode::kDiffusion, 1, 1}, .threads = 3},
-        HostSetup{.mode = {SampleMode::kScreening, 2, 0}, .threads = 2, .ring_megabytes = 1}}) {
+        HostSetup{.mode = {SampleMode::kScreening, 2, 0}, .threads = 2, .ring_megabytes = 1},
+        HostSetup{.threads = 2, .ring_megabytes = 1, .spool_type = QXHR_SPOOL_VSL3}}) {
     SampleHost fresh(setup);
     fresh.Print(picture);
     for (uint32_t seed = 1; seed <= 5; ++seed) {
-      SCOPED_TRACE(testing::Message() << "mode " << setup.mode.number() << ", seed " << seed);
+      SCOPED_TRACE(testing::Message()
+                   << "mode " << setup.mode.number() << ", type " << setup.spool_type << ", seed " << seed);
       CarelessHost host(setup, seed);
       for (int call = 0; call < 40; ++call) host.CallAnything();
       host.EndEverything(setup.mode);

@@ -22,13 +22,21 @@ thread_local int g_allocations_left = std::numeric_limits<int>::max();  // then 
 namespace qxhr {
 namespace {
 
-class Memory : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(LogLevels, Memory, testing::Values("0", "4"));  // 4: the halftone module's calls
+struct Job {
+  const char* log_level;
+  SampleMode mode{SampleMode::kScreening, 1, 1};
+  int32_t spool_type = QXHR_SPOOL_COMMANDS;
+};
+class Memory : public testing::TestWithParam<Job> {};
+INSTANTIATE_TEST_SUITE_P(Jobs, Memory,
+                         testing::Values(Job{"0"}, Job{"4"},  // the halftone module's calls
+                                         Job{"0", kTwoLayers, QXHR_SPOOL_VSL3}));
 
 TEST_P(Memory, AFailedAllocationShowsInNoLaterJob) {
   Image picture(60, 40, 3, [](int x, int y, int i) { return x * (i + 1) * 4 + y; });
-  SampleHost host({.mode = {SampleMode::kScreening, 1, 1},
-                   .settings = {{"OR", SampleFolder()}, {"LogLevel", GetParam()}}});
+  SampleHost host({.mode = GetParam().mode,
+                   .spool_type = GetParam().spool_type,
+                   .settings = {{"OR", SampleFolder()}, {"LogLevel", GetParam().log_level}}});
   host.Set(SampleHost::kEstimateInk, 1);
   host.Print(picture);
   const std::vector<uint8_t> commands = host.commands;

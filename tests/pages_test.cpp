@@ -42,13 +42,18 @@ TEST(Pages, TextComesBackDotForDot) {
     SampleMode mode;
     int32_t threads;
     std::vector<int32_t> bands;
+    int32_t spool_type = QXHR_SPOOL_COMMANDS;
   };
   for (const Case& c : {Case{kOnePass, 1, {203}}, Case{kOnePass, 1, {1}}, Case{kOnePass, 8, {64}},
                         Case{kOnePass, 3, {17, 50, 1, 2}}, Case{kInterleaved, 1, {203}},
-                        Case{kInterleaved, 8, {33, 20}}, Case{{SampleMode::kScreening, 2, 1}, 2, {100}}}) {
+                        Case{kInterleaved, 8, {33, 20}}, Case{{SampleMode::kScreening, 2, 1}, 2, {100}},
+                        Case{kTwoLayers, 8, {33, 20}}, Case{kOnePass, 2, {19}, QXHR_SPOOL_DIRECT_6},
+                        Case{{SampleMode::kScreening, 2, 1}, 1, {64}, QXHR_SPOOL_DIRECT_6},
+                        Case{kInterleaved, 2, {19}, QXHR_SPOOL_DIRECT_7},
+                        Case{{SampleMode::kScreening, 2, 0}, 1, {64}, QXHR_SPOOL_DIRECT_7}}) {
     SCOPED_TRACE(testing::Message() << "mode " << c.mode.number() << ", threads " << c.threads
-                                    << ", bands of " << c.bands[0]);
-    SampleHost host({.mode = c.mode, .threads = c.threads});
+                                    << ", bands of " << c.bands[0] << ", type " << c.spool_type);
+    SampleHost host({.mode = c.mode, .threads = c.threads, .spool_type = c.spool_type});
     ExpectText(text, host.Print(text, c.bands));
   }
 }
@@ -68,7 +73,7 @@ TEST(Pages, ImagesOfOtherResolutionsKeepTheirSize) {
 }
 
 TEST(Pages, LeftOutBandsStayWhite) {
-  for (const SampleMode& mode : {kOnePass, kInterleaved}) {
+  for (const SampleMode& mode : {kOnePass, kInterleaved, kTwoLayers}) {
     SampleHost host({.mode = mode, .threads = 2});
     Image text = TextImage(200, 300);
     host.Must(QXHR_StartJob(host.instance));
@@ -84,7 +89,7 @@ TEST(Pages, LeftOutBandsStayWhite) {
 }
 
 TEST(Pages, BannersGoOnWhereTheLastPageEnded) {
-  for (const SampleMode& mode : {kOnePass, kInterleaved}) {
+  for (const SampleMode& mode : {kOnePass, kInterleaved, kTwoLayers}) {
     SampleHost host({.mode = mode, .threads = 3});
     host.Set(SampleHost::kBannerMode, 1);
     host.Set(SampleHost::kPaperSource, 3);  // a roll
@@ -94,7 +99,9 @@ TEST(Pages, BannersGoOnWhereTheLastPageEnded) {
     Image shorter(80, 37, 3, [&](int x, int y, int) { return text.Line(y)[x * 3]; });
     host.PrintPage(shorter);
     host.PrintPage(text);
+    host.Set(SampleHost::kBannerMode, 0);  // for later jobs; this one's paper still has to come out
     host.Must(QXHR_EndJob(host.instance));
+    EXPECT_TRUE(std::ranges::equal(std::span(host.commands).last(3), std::string("\f\x1b@")));
     const auto line = [](int y) { return y < 303 ? y % 101 : y < 340 ? y - 303 : y - 340; };
     ExpectText(Image(90, 441, 3,
                      [&](int x, int y, int) {

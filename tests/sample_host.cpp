@@ -42,9 +42,11 @@ SampleHost::SampleHost(const HostSetup& setup) : SampleHost(Unset()) {
   static std::atomic<int> hosts = 0;
   const std::string path = SampleFolder() + "/host" + std::to_string(++hosts) + ".ini";
   WriteWholeFile(path, SampleSettings(QXHR_LIB_DIR, settings));
-  void* take = setup.spool_type == QXHR_SPOOL_COMMANDS ? reinterpret_cast<void*>(TakeCommands)
+  const bool takes_bands =
+      setup.spool_type == QXHR_SPOOL_INK_AMOUNTS || setup.spool_type == QXHR_SPOOL_HALFTONE;
+  void* take = takes_bands                             ? reinterpret_cast<void*>(TakeRows)
                : setup.spool_type == QXHR_SPOOL_STAGED ? reinterpret_cast<void*>(TakeStaged)
-                                                       : reinterpret_cast<void*>(TakeRows);
+                                                       : reinterpret_cast<void*>(TakeCommands);
   created = QXHR_CreateInstance2(&instance, path.c_str(), setup.spool_type, take, this);
   if (created == 0) Select(setup.mode);
 }

@@ -34,13 +34,24 @@ std::array<double, 3> Colour(const PrintedPage& page, int32_t bits, const Area& 
   return sum;
 }
 
+// Modes with dots of their own, and those of a printer that halftones by itself.
+std::vector<HostSetup> Hosts(int32_t threads) {
+  std::vector<HostSetup> hosts;
+  for (const SampleMode& mode : SampleModes())
+    if (!mode.interleaved || mode == kMixedInkLists) hosts.push_back({.mode = mode, .threads = threads});
+  for (const int32_t bits : {1, 2})
+    hosts.push_back(
+        {.mode = {SampleMode::kScreening, bits}, .threads = threads, .spool_type = QXHR_SPOOL_VSL3});
+  return hosts;
+}
+
 TEST(Tones, FlatColoursKeepTheirTones) {
   constexpr int32_t kSize = 128;
   const Area all{0, 0, kSize, kSize};
-  for (const SampleMode& mode : SampleModes()) {
-    if (mode.interleaved && mode != kMixedInkLists) continue;  // prints the same dots
-    SCOPED_TRACE(testing::Message() << "mode " << mode.number());
-    SampleHost host({.mode = mode, .threads = 2});
+  for (const HostSetup& setup : Hosts(2)) {
+    const SampleMode& mode = setup.mode;
+    SCOPED_TRACE(testing::Message() << "mode " << mode.number() << ", spool type " << setup.spool_type);
+    SampleHost host(setup);
     using Rgb = std::array<int, 3>;
     for (const Rgb& rgb :
          {Rgb{255, 255, 255}, {128, 128, 128}, {230, 240, 225}, {200, 60, 30}, {20, 40, 200}, {0, 0, 0}}) {
@@ -66,25 +77,28 @@ TEST(Tones, InksAndLongSamplesPrintLikeTheOthers) {
     int32_t data_type, pixel_bytes;
     std::array<uint8_t, 4> levels;
   };
-  for (const Case& c :
-       {Case{-QXHR_DATA_CMYK, 8, cmyk}, Case{QXHR_DATA_INKS, 4, kcmy}, Case{-QXHR_DATA_INKS, 8, kcmy}}) {
-    Image image(kSize, kSize, c.pixel_bytes, [&](int, int, int i) {
-      return c.data_type > 0 ? c.levels[static_cast<size_t>(i)]
-                             : i % 2 * c.levels[static_cast<size_t>(i / 2)];
-    });
-    image.data_type = c.data_type;
-    const PrintedPage page = SampleHost().Print(image);
-    for (size_t i = 0; i < 4; ++i)
-      EXPECT_NEAR(Coverage(page, "CMYK" [i], 1, { 0, 0, kSize, kSize }), cmyk[i] / 255.0, 0.01)
-          << "type " << c.data_type << ", ink " << i;
-  }
+  for (const int32_t spool_type : {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_VSL3})
+    for (const Case& c :
+         {Case{-QXHR_DATA_CMYK, 8, cmyk}, Case{QXHR_DATA_INKS, 4, kcmy}, Case{-QXHR_DATA_INKS, 8, kcmy}}) {
+      Image image(kSize, kSize, c.pixel_bytes, [&](int, int, int i) {
+        return c.data_type > 0 ? c.levels[static_cast<size_t>(i)]
+                               : i % 2 * c.levels[static_cast<size_t>(i / 2)];
+      });
+      image.data_type = c.data_type;
+      const PrintedPage page = SampleHost({.spool_type = spool_type}).Print(image);
+      for (size_t i = 0; i < 4; ++i)
+        EXPECT_NEAR(Coverage(page, "CMYK" [i], 1, { 0, 0, kSize, kSize }), cmyk[i] / 255.0, 0.01)
+            << "type " << c.data_type << ", ink " << i << ", spool type " << spool_type;
+    }
 }
 
 TEST(Tones, InkValuesChangeTheirInkAlone) {
   constexpr int32_t kSize = 128;
-  for (const SampleMode& mode : {SampleMode{}, kMixedInkLists}) {
-    SCOPED_TRACE(mode.number());
-    SampleHost host({.mode = mode});
+  for (const HostSetup& setup :
+       {HostSetup{}, HostSetup{.mode = kMixedInkLists}, HostSetup{.spool_type = QXHR_SPOOL_VSL3}}) {
+    const SampleMode& mode = setup.mode;
+    SCOPED_TRACE(testing::Message() << "mode " << mode.number() << ", spool type " << setup.spool_type);
+    SampleHost host(setup);
     const std::vector<int32_t> inks = host.Get(SampleHost::kInks);
     for (size_t less = 0; less < inks.size(); ++less) {
       std::vector<int32_t> values(inks.size(), 1024);
@@ -106,10 +120,10 @@ TEST(Tones, InkValuesChangeTheirInkAlone) {
 TEST(Tones, GradientsHaveNoSteps) {
   constexpr int32_t kWidth = 256, kHeight = 400, kStrip = 4;
   const Image gradient(kWidth, kHeight, 3, [](int, int y, int) { return 255 - y * 255 / kHeight; });
-  for (const SampleMode& mode : SampleModes()) {
-    if (mode.interleaved) continue;  // prints the same dots
-    SCOPED_TRACE(testing::Message() << "mode " << mode.number());
-    SampleHost host({.mode = mode, .threads = 8});
+  for (const HostSetup& setup : Hosts(8)) {
+    const SampleMode& mode = setup.mode;
+    SCOPED_TRACE(testing::Message() << "mode " << mode.number() << ", spool type " << setup.spool_type);
+    SampleHost host(setup);
     const PrintedPage page = host.Print(gradient, {200});
     for (int32_t y = 0; y < kHeight; y += kStrip) {
       const double tone = 1 - (y + kStrip / 2.0) / kHeight;

@@ -1,13 +1,17 @@
 // A host as a printer driver is one: prints a picture and keeps the printer commands.
 //
-//   print_page SETTINGS_FILE FOLDER [PICTURE.png [DPI [PRINT_MODE]]]
+//   print_page SETTINGS_FILE FOLDER [--calibrate] [--ink-limit PERCENT] [PICTURE.png [DPI [PRINT_MODE]]]
 //
 // FOLDER gets the picture as it went in (picture.png), the printer commands (commands.prn) and the printed
-// page, put together again from the commands (page.png).
+// page, put together again from the commands (page.png). --calibrate takes the paper's profile and its
+// calibration from beside the settings file. No place on the paper gets more ink than the limit; one ink
+// alone is 100 percent.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -23,11 +27,16 @@ enum Param : int32_t {
   kEstimateInk = 519,
   kInkAmounts = 521,
   kJobName = 522,
-  kInkOrder = 531
+  kInkOrder = 531,
+  kCalibration = 676,
+  kPaperProfile = 686,
+  kCalibrationMatches = 687,  // 1: it was made for this profile
+  kInkLimit = 692
 };
 constexpr int32_t kA4 = 1;       // paper
 constexpr int32_t kFromRgb = 1;  // colour reproduction
 constexpr int32_t kPrinterDpi = 600;
+constexpr int32_t kInkModes = 10000;  // print modes from here on take pages made of single inks
 constexpr struct {
   int32_t code;
   const char* name;
@@ -46,7 +55,10 @@ class Host {
   ~Host() { QXHR_DeleteInstance(instance_); }  // allowed at any time, also in the middle of a page
   Host(const Host&) = delete;
 
-  void Print(Picture& picture, int32_t dpi) {
+  void Print(Picture picture, int32_t dpi) {
+    if (print_mode() >= kInkModes)
+      for (uint8_t& level : picture.rgb)
+        level = 255 - level;  // cyan for red, magenta for green, yellow for blue
     int32_t estimate = 1;
     Check(QXHR_SetValue(instance_, kEstimateInk, &estimate, 1));
     char name[] = "Sample page";
@@ -64,6 +76,14 @@ class Host {
   }
 
   void SelectPrintMode(int32_t mode) { Check(QXHR_SetValue(instance_, kPrintMode, &mode, 1)); }
+  void LimitInk(int32_t percent) { Check(QXHR_SetValue(instance_, kInkLimit, &percent, 1)); }
+
+  // Both stay for all pages to come. A calibration for another paper is passed over.
+  void Calibrate(const std::string& folder) {
+    SetBytes(kPaperProfile, folder + "/paper.icc");
+    SetBytes(kCalibration, folder + "/warm.cal");
+    if (Values(kCalibrationMatches).at(0) != 1) throw std::runtime_error("a calibration for another paper");
+  }
   int32_t print_mode() { return Values(kPrintMode).at(0); }
 
   // Hundredths of a microlitre, in the order of the ink codes.
@@ -81,10 +101,15 @@ class Host {
 
   // The page has one image, one conversion from it to all inks, and the size of a known paper.
   void StartPage(const Picture& picture, int32_t dpi) {
-    int32_t channels = QXHR_CH_RGB, inks = QXHR_INKS_ALL;
+    int32_t rgb = QXHR_CH_RGB, colours[] = {201, 202, 203}, inks = QXHR_INKS_ALL;
     BASE_INFO base{};
     base.paper_size_id = kA4;  // the engine writes width and height
-    IMAGE_INFO image{dpi, dpi, picture.width, picture.height, QXHR_DATA_RGB, 1, &channels, 3};
+    IMAGE_INFO image{dpi, dpi, picture.width, picture.height, QXHR_DATA_RGB, 1, &rgb, 3};
+    if (print_mode() >= kInkModes) {
+      image.data_type = QXHR_DATA_INKS;
+      image.data_ch_num = 3;
+      image.p_data_ch_code = colours;
+    }
     CONV_INFO conversion{0, 1, &inks, kFromRgb, 0, nullptr};
     Check(QXHR_StartPage(instance_, &base, 1, &image, 1, &conversion));
   }
@@ -109,6 +134,13 @@ class Host {
     return 1;
   }
 
+  void SetBytes(int32_t param, const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    std::vector<char> bytes(std::istreambuf_iterator<char>(file), {});
+    if (bytes.empty()) throw std::runtime_error("cannot read " + path);
+    Check(QXHR_SetValue(instance_, param, bytes.data(), static_cast<int32_t>(bytes.size())));
+  }
+
   std::vector<int32_t> Values(int32_t param) {
     int32_t count = 0;
     QXHR_GetValue(instance_, param, nullptr, &count);  // tells how many there are
@@ -129,14 +161,31 @@ class Host {
   std::vector<uint8_t> commands_;
 };
 
-void Run(int argc, char** argv) {
-  const std::string folder = argv[2];
-  Picture picture = argc > 3 ? ReadPng(argv[3]) : TestPicture();
-  const int32_t dpi = argc > 4 ? std::atoi(argv[4]) : 600;
+int32_t Number(const std::string& word) {
+  char* end = nullptr;
+  const long number = std::strtol(word.c_str(), &end, 10);
+  if (word.empty() || *end) throw std::runtime_error("not a number: \"" + word + '"');
+  return static_cast<int32_t>(number);
+}
 
-  Host host(argv[1]);
-  if (argc > 5) host.SelectPrintMode(std::atoi(argv[5]));
-  WritePng(folder + "/picture.png", picture);  // before the page: is there such a folder?
+void Run(const std::string& settings, const std::string& folder, std::vector<std::string> words) {
+  words.resize(words.size() + 3);  // what is left out is empty
+  auto word = words.begin();
+  Host host(settings.c_str());
+  int32_t ink_limit = -1;  // none
+  for (; word->starts_with("--"); ++word) {
+    if (*word == "--calibrate")
+      host.Calibrate(std::filesystem::path(settings).parent_path());
+    else if (*word == "--ink-limit")
+      ink_limit = Number(*++word);
+    else
+      throw std::runtime_error("no option " + *word);
+  }
+  Picture picture = word->empty() ? TestPicture() : ReadPng(*word);
+  const int32_t dpi = word[1].empty() ? 600 : Number(word[1]);
+  if (!word[2].empty()) host.SelectPrintMode(Number(word[2]));
+  if (ink_limit >= 0) host.LimitInk(ink_limit);  // after the print mode, which has its own
+  WritePng(folder + "/picture.png", picture);    // before the page: is there such a folder?
   host.Print(picture, dpi);
 
   std::ofstream file(folder + "/commands.prn", std::ios::binary);
@@ -157,11 +206,14 @@ void Run(int argc, char** argv) {
 
 int main(int argc, char** argv) {
   if (argc < 3) {
-    std::fprintf(stderr, "usage: %s SETTINGS_FILE FOLDER [PICTURE.png [DPI [PRINT_MODE]]]\n", argv[0]);
+    std::fprintf(stderr,
+                 "usage: %s SETTINGS_FILE FOLDER [--calibrate] [--ink-limit PERCENT] "
+                 "[PICTURE.png [DPI [PRINT_MODE]]]\n",
+                 argv[0]);
     return 2;
   }
   try {
-    Run(argc, argv);
+    Run(argv[1], argv[2], {argv + 3, argv + argc});
     return 0;
   } catch (const std::exception& e) {
     std::fprintf(stderr, "%s\n", e.what());

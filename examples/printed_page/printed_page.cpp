@@ -10,6 +10,7 @@ namespace {
 constexpr uint8_t kEscape = 0x1B;
 constexpr uint8_t kFormFeed = 0x0C;
 constexpr uint8_t kCarriageReturn = 0x0D;
+constexpr uint8_t kRecord1 = 0x01, kRecord2 = 0x02;  // of spool type 6
 
 // Undoes the run-length code of one line; answers the code's length.
 size_t Unpack(const ByteReader& code, std::vector<uint8_t>& line) {
@@ -49,6 +50,10 @@ size_t PrintedPage::Print(std::span<const uint8_t> commands) {
       ++at;
       continue;
     }
+    if (first == kRecord1 || first == kRecord2) {
+      at += PrintRecord(all.From(at));
+      continue;
+    }
     if (first != kEscape) throw BadResource("no printer command at byte " + std::to_string(at));
     const ByteReader command = all.From(at);
     switch (command.U8(1)) {
@@ -56,6 +61,10 @@ size_t PrintedPage::Print(std::span<const uint8_t> commands) {
         at += 2;
         break;
       case '(': {
+        if (command.U8(2) == 'r') {
+          at += PrintRows(command);
+          break;
+        }
         if (command.U8(2) == 'v') y_ += command.I32(5);
         if (command.U8(2) == '$') x_ = command.I32(5);
         const size_t length = 5 + size_t{command.U16(3)};
@@ -91,6 +100,13 @@ size_t PrintedPage::Print(std::span<const uint8_t> commands) {
         at += data;
         break;
       }
+      case 't':
+      case 'o':
+      case 'p':
+      case 'd':
+        at += raster_.Take(
+            command, [this](uint8_t ink, int64_t x, int64_t y, uint8_t size) { Place(ink, x, y, size); });
+        break;
       default:
         throw BadResource("unknown printer command at byte " + std::to_string(at));
     }

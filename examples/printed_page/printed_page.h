@@ -1,5 +1,6 @@
-// A printer of paper made of bytes: reads the printer commands of one page and lays every dot where the print
-// head would. Tests compare the page with the rows that went in; the sample host draws its picture of it.
+// A printer of paper made of bytes: reads the printer commands of one page, or the rows that spool types 6
+// and 7 send in their place, and lays every dot where the print head would. Tests compare the page with the
+// rows that went in; the sample host draws its picture of it.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +8,11 @@
 #include <span>
 #include <vector>
 
+#include "examples/printed_page/raster.h"
+
 namespace qxhr {
+
+class ByteReader;
 
 // What the commands leave to the printer: where its nozzles are. The default prints the lines of a raster
 // block one below the other.
@@ -43,16 +48,22 @@ class PrintedPage {
   // Dots that are wrong on any page: printed twice on one place, or outside the paper's left or top edge.
   int64_t doubled() const { return doubled_; }
   int64_t lost() const { return lost_; }
-  int blocks() const { return blocks_; }  // raster blocks so far
+  int blocks() const { return blocks_; }               // raster blocks so far
+  const VslRaster& raster() const { return raster_; }  // of a printer that halftones by itself
 
  private:
   struct Raster;
   void PrintLine(const Raster& raster, int line, std::span<const uint8_t> data);
+  size_t PrintRows(const ByteReader& command);  // rows.cpp; both answer the bytes that were read
+  size_t PrintRecord(const ByteReader& record);
   void Place(uint8_t ink, int64_t x, int64_t y, uint8_t size);
 
   PrintHead head_;
+  VslRaster raster_;
   std::map<uint8_t, std::vector<std::vector<uint8_t>>> dots_;  // [ink][line][dot]
   int64_t x_ = 0, y_ = head_.first_line;                       // where the carriage and the paper stand
+  uint8_t record_ink_ = 0;
+  int record_line_ = -1;
   int width_ = 0, height_ = 0, blocks_ = 0;
   int64_t doubled_ = 0, lost_ = 0;
 };

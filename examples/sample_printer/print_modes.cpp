@@ -1,8 +1,8 @@
 // The print-mode file: what the printer can do, and what changes with the print mode.
 #include <algorithm>
 
-#include "common/instance_files.h"
 #include "examples/sample_printer/sample_printer.h"
+#include "halftone/engine/resource_maker.h"
 #include "qxhr/params.h"
 #include "qxhr/qxhr.h"
 
@@ -48,6 +48,17 @@ std::vector<Value> DefaultsOf(const SampleMode& mode) {
       {kParamNozzleMapEngine, {mode.interleaved}},
       {kParamNozzleMapResourceId, {mode.bits}},
       {kParamDsm, {mode.bits == 1 ? kSampleOneSize : kSampleThreeSizes}},
+      {kParamGeometricAllowed, {0}},
+      {kParamGeometric, {0}},
+      {kParamStackedLayerCount, {0}},
+      {kParamNozzleMapForm, {0}},
+      {kParamInkAdjustPercents, {}},
+      {kParamInkLimitPercent, {-1}},
+      {kParamLayerInkCodes, inks},  // that count for the limit
+      {kParamLayerInks, {}},
+      {kParamLayerTypes, {}},
+      {kParamLayer1Percent, {0}},
+      {kParamLayer1Level, {0}},
   };
 }
 
@@ -64,6 +75,10 @@ std::vector<ModeRow> ModeRows() {
       {321},
       {510},
       {511},
+      {kSoftEdges.number(),
+       {{kParamModeSpoolTypes, {QXHR_SPOOL_DIRECT_6}},
+        {kParamGeometricAllowed, {1}},
+        {kParamGeometric, {1}}}},
       {520},
       {521},
       {610},
@@ -75,6 +90,16 @@ std::vector<ModeRow> ModeRows() {
         {kParamJobInkOrder, {kSampleCyan, kSampleBlack, kSampleYellow, kSampleMagenta}},
         {kParamInkModuleInkOrder, {kSampleMagenta, kSampleCyan, kSampleBlack, kSampleYellow}},
         {kParamInkModuleAmountIndex, {3, 0, 1, 2}}}},
+      {kTwoLayers.number(),
+       {{kParamStackedLayerCount, {2}},
+        {kParamNozzleMapForm, {1}},  // commands name the head
+        {kParamInkAdjustPercents, {50, 50, 50, 50}}}},
+      {kInkLayers.number(),
+       {{kParamInkLimitPercent, {250}},
+        {kParamLayerInkCodes, {kSampleCyan, kSampleMagenta, kSampleYellow}},
+        {kParamLayerInks, {kSampleBlack}},
+        {kParamLayerTypes, {1}},
+        {kParamLayer1Percent, {10}}}},
   };
 }
 constexpr int32_t kBestMode = 621;  // what a host prints with that selects none
@@ -136,9 +161,54 @@ void DefinePaper(PrintModeFile& file) {
                         .actions = {{kParamPaperWidth, {2976}}, {kParamPaperHeight, {4209}}}}}};
 }
 
+// Several layers of dots, and inks that are limited or made of others.
+void DefineLayers(PrintModeFile& file) {
+  for (const int32_t id :
+       {kParamStackedLayerCount, kParamNozzleMapForm, kParamLayer1Percent, kParamLayer1Level})
+    file.Define(IntParam(id, 0));
+  file.Define(Public(IntParam(kParamInkLimitPercent, -1)));
+  for (const int32_t id : {kParamInkAdjustPercents, kParamLayerInkCodes, kParamLayerInks, kParamLayerTypes})
+    file.Define(IntsParam(id, {}));
+  file.Define(Public(IntParam(kParamInkLimitPeak, 0)));
+  // Further images that choose a pixel's conversion, or switch inks off.
+  file.Define(Public(BytesParam(kParamSwitchPositions)));
+}
+
+// Hosts may bring a paper's profile and a calibration that was made for it.
+void DefineCalibration(PrintModeFile& file) {
+  file.Define(Public(BytesParam(kParamMediaProfile)));
+  file.Define(Public(BytesParam(kParamCalibration)));
+  file.Define(Public(IntParam(kParamCalibrationMatches, 0)));
+  file.Define(IntsParam(kParamEditTables1, {kRgbTable, kCmykTable}));
+  file.Define(BytesParam(kParamInkOrder));
+  file.Define(BytesParam(kParamEditRecord));
+}
+
+// Hosts that get the rows themselves (spool types 6 and 7).
+void DefineRows(PrintModeFile& file) {
+  const std::vector<int32_t> inks = {kSampleBlack, kSampleCyan, kSampleMagenta, kSampleYellow};
+  file.Define(IntsParam(kParamCandidateInks, inks));
+  file.Define(IntsParam(kParamInkIds, {kSampleColours.begin(), kSampleColours.end()}));
+  file.Define(BytesParam(kParamJobNameUtf16));
+  const std::pair<int32_t, int32_t> values[] = {
+      {kParamGeometricTargetResX, kSampleResolution},  // edges are softened in this resolution
+      {kParamGeometricTargetResY, kSampleResolution},
+      {kParamGeometricBlurSize, 7},
+      {kParamGeometricBlurSigma, 2}};
+  for (const auto& [id, value] : values) file.Define(IntParam(id, value));
+  for (const int32_t id : {kParamGeometricAllowed, kParamGeometric, kParamInkFilterMode, kParamOutputInkCount,
+                           kParamRowBytes, kParamPageDataSize, kParamPageUsesColor, kParamPageUsesInk218,
+                           kParamPageUsesInk217, kParamOutputResX, kParamOutputResY})
+    file.Define(IntParam(id, 0));
+}
+
 void DefineJob(PrintModeFile& file) {
-  file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK,
-                                                   -QXHR_DATA_CMYK, QXHR_DATA_INKS, -QXHR_DATA_INKS}));
+  file.Define(
+      IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK, -QXHR_DATA_CMYK,
+                                           QXHR_DATA_INKS, -QXHR_DATA_INKS, QXHR_DATA_MONO}));
+  file.Define(IntsParam(kParamSupportedChannelCodes,
+                        {QXHR_CH_RGB, QXHR_CH_CMYK, QXHR_INKS_ALL, kSampleBlack, kSampleCyan, kSampleMagenta,
+                         kSampleYellow, QXHR_CH_CONVERSION, QXHR_CH_MARKED_MONO}));
   file.Define(TextParam(kParamMakerName, QXHR_VENDOR_NAME));  // else hosts get no ink amounts
   file.Define(Public(TextParam(kParamJobName)));
   file.Define(IntParam(kParamJobNameLength, 0));
@@ -161,27 +231,58 @@ void DefineJob(PrintModeFile& file) {
 
 std::vector<SampleMode> SampleModes() {
   std::vector<SampleMode> modes;
-  for (const ModeRow& row : ModeRows()) modes.push_back(SampleModeOf(row.number));
+  for (const ModeRow& row : ModeRows())
+    if (row.number != kSoftEdges.number() && row.number != kInkLayers.number())
+      modes.push_back(SampleModeOf(row.number));
   return modes;
 }
 
-std::vector<uint8_t> SamplePrintModes() {
+PrintModeFile SamplePrintModes() {
   PrintModeFile file = SmallestPrintModeFile();
   DefineColours(file);
   DefineInkValues(file);
   DefinePaper(file);
   DefineJob(file);
+  DefineRows(file);
+  DefineLayers(file);
+  DefineCalibration(file);
 
   file.modes.clear();
   for (const ModeRow& row : ModeRows()) file.modes.push_back(ModeOf(row));
   file.Define(IntParam(kParamPrintModeIndex, kBestMode));
   file.common_groups = {TdffChunkOf(
-      kCommonGroup, {TdffIntsOf(kParamModeColorReproductions, {kSampleFromRgb, kSampleFromCmyk}),
-                     TdffIntsOf(kParamModeSpoolTypes, {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_STAGED,
-                                                       QXHR_SPOOL_INK_AMOUNTS, QXHR_SPOOL_HALFTONE})})};
+      kCommonGroup,
+      {TdffIntsOf(kParamModeColorReproductions, {kSampleFromRgb, kSampleFromCmyk}),
+       TdffIntsOf(kParamModeSpoolTypes, {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_STAGED, QXHR_SPOOL_INK_AMOUNTS,
+                                         QXHR_SPOOL_HALFTONE, QXHR_SPOOL_DIRECT_6, QXHR_SPOOL_DIRECT_7})})};
   for (const TdffValue& value : file.modes[0].values) file.value_ids.push_back(value.tag);
   file.info_ids = {kParamHalftoneType};
-  return file.Image();
+  return file;
+}
+
+PrintModeFile SampleVsl3PrintModes() {
+  constexpr int32_t kSelected = 320;
+  PrintModeFile file = SamplePrintModes();
+  std::erase_if(file.modes, [](const PrintModeFile::Mode& mode) {
+    return mode.number != kSelected && mode.number != SampleMode().number() &&
+           mode.number != kTwoLayers.number() && mode.number != kInkLayers.number();
+  });
+  const TdffValue no_layers = TdffIntsOf(kParamStackedLayerCount, {0});
+  for (PrintModeFile::Mode& mode : file.modes)
+    for (TdffValue& value : mode.values)
+      if (value.tag == no_layers.tag && value.data == no_layers.data)
+        value = TdffIntsOf(kParamStackedLayerCount, {1});  // else there are no tables
+  file.Define(IntParam(kParamPrintModeIndex, kSelected));
+  for (TdffValue& value : file.common_groups[0].items)
+    if (value.tag == kParamModeSpoolTypes) value = TdffIntsOf(kParamModeSpoolTypes, {QXHR_SPOOL_VSL3});
+
+  for (const int32_t id : {kParamImageResX, kParamImageResY, kParamPrintableWidth, kParamPrintableHeight,
+                           kParamSpotColorMode, kParamPrintWidth, kParamPrintHeight, kParamUnidirectional})
+    file.Define(IntParam(id, 0));
+  for (const int32_t id :
+       {kParamScreenTable, kParamPageTemplate1, kParamPageTemplate2, kParamPageCommand1, kParamPageCommand2})
+    file.Define(BytesParam(id));
+  return file;
 }
 
 }  // namespace qxhr

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <stdexcept>
 
-#include "common/instance_files.h"
 #include "core/output/command_resource_maker.h"
 #include "examples/sample_printer/blue_noise.h"
 #include "examples/sample_printer/sample_printer.h"
@@ -31,12 +30,15 @@ void InksOfRgb(const uint8_t* rgb, uint8_t* inks) {
   inks[3] = static_cast<uint8_t>(std::lround(255 * black));
 }
 
-ResourceBytes BlueNoiseScreen() {
-  constexpr int32_t kSize = 64, kTones = 4080;
+// `turned`: the last places become the first ones, so that dots of less than half the ink lie elsewhere.
+ResourceBytes BlueNoiseScreen(bool turned) {
+  constexpr int32_t kSize = 64, kPlaces = kSize * kSize, kTones = 4080;
+  static const std::vector<int32_t> order = BlueNoiseOrder(kSize);
   ScreenSpec screen;
   screen.width = screen.height = kSize;
-  for (const int32_t rank : BlueNoiseOrder(kSize))
-    screen.thresholds.push_back(static_cast<uint16_t>(rank * kTones / (kSize * kSize)));
+  for (const int32_t rank : order)
+    screen.thresholds.push_back(
+        static_cast<uint16_t>((turned ? kPlaces - 1 - rank : rank) * kTones / kPlaces));
   return MakeScreen(screen);
 }
 
@@ -85,8 +87,10 @@ std::vector<uint8_t> SampleHalftoneResource() {
   spec.nodes = 32;
   spec.rgb_inks = InksOfRgb;
   spec.compressed_tables = true;
+  spec.sub_types = 2;  // for two heads
   ResourceMap resources = MakeHalftoneSet(spec);
-  resources[kScreen] = BlueNoiseScreen();
+  resources[kScreen] = BlueNoiseScreen(false);
+  resources[kScreen + 1] = BlueNoiseScreen(true);
   // Every ink begins elsewhere in the tile, so that their dots lie over each other by chance alone.
   resources[kPhases] =
       MakePhases({{0, 1, 0, 0, 1, 0}, {0, 1, 23, 0, 1, 41}, {0, 1, 45, 0, 1, 13}, {0, 1, 7, 0, 1, 27}});
@@ -103,12 +107,39 @@ PrintHead SamplePrintHead(const SampleMode& mode) {
   return mode.interleaved ? InterleavingHead(mode.bits).Head() : PrintHead();
 }
 
-std::vector<uint8_t> SampleCommandResource() {
+std::vector<uint8_t> SampleCommandResource(int32_t job_name) {
   using command::Literal, command::Parameter;
   const CommandGroup reset = {Literal("\x1b@")};
   return WriteCommandResource({
-      {kCommandStartJob, {reset, Extended('J', {Parameter(kParamJobName, kFormatBytes)})}},
+      {kCommandStartJob, {reset, Extended('J', {Parameter(job_name, kFormatBytes)})}},
       {kCommandStartPage, {Extended('C', {Parameter(kParamCommandPageLength, kFormatInt32)})}},
+      {kCommandEjectPage, {{Literal("\f")}}},
+      {kCommandEndJob, {reset}},
+  });
+}
+
+std::vector<uint8_t> SampleRowsResource() {
+  using command::Literal, command::Parameter;
+  return WriteCommandResource({
+      {kCommandStartPage,
+       {Extended('r', {Parameter(kParamRowBytes, kFormatInt32), Parameter(kParamPageHeightDots, kFormatInt32),
+                       Parameter(kParamHalftoneBitsPerColor, kFormatInt8),
+                       Parameter(kParamPageDataSize, kFormatInt32)})}},
+      {kCommandEjectPage, {{Literal("\f")}}},
+  });
+}
+
+std::vector<uint8_t> SampleVsl3CommandResource() {
+  using command::Literal, command::Parameter;
+  const CommandGroup reset = {Literal("\x1b@")};
+  const std::string tables_head("\x1bt\0\x06tabl+:", 10);
+  return WriteCommandResource({
+      {kCommandStartJob, {reset, Extended('J', {Parameter(kParamJobName, kFormatBytes)})}},
+      {kCommandStartPage,
+       {Extended('S', {Parameter(kParamPrintableWidth, kFormatInt32),
+                       Parameter(kParamPrintableHeight, kFormatInt32)}),
+        {Literal(tables_head), command::Computed(CommandItem::kLength, kFormatInt32, 2, 2, true),
+         Parameter(kParamScreenTable, kFormatBytes)}}},
       {kCommandEjectPage, {{Literal("\f")}}},
       {kCommandEndJob, {reset}},
   });
@@ -147,6 +178,10 @@ std::string SampleSettings(const std::string& library_folder,
                            {"HR", "./halftone.tdf"},
                            {"MR", "./nozzles.tdf"},
                            {"CR", "./commands.bin"},
+                           {"PM5", "./vsl3.pmi"},  // both of spool type 5
+                           {"C3", "./vsl3.bin"},
+                           {"CD", "./records.bin"},  // of spool type 6
+                           {"CU", "./rows.bin"},     // of spool type 7
                            {"AR", "./ink.bin"},
                            {"HT", library_folder + (k64 ? "/QXHR64_HT39.so" : "/QXHR32_HT39.so")},
                            {"NM", library_folder + (k64 ? "/QXHR64_NM39.so" : "/QXHR32_NM39.so")},
@@ -160,12 +195,21 @@ std::string WriteSamplePrinter(const std::string& folder, const std::string& lib
     if (!WriteWholeFile(path, contents)) throw std::runtime_error("cannot write " + path);
     return path;
   };
-  write("modes.pmi", SamplePrintModes());
+  write("modes.pmi", SamplePrintModes().Image());
   write("halftone.tdf", SampleHalftoneResource());
   write("nozzles.tdf", SampleNozzleMapResource());
-  write("commands.bin", SampleCommandResource());
+  write("commands.bin", SampleCommandResource(kParamJobName));
+  write("records.bin", SampleCommandResource(kParamJobNameUtf16));
+  write("rows.bin", SampleRowsResource());
+  write("vsl3.pmi", SampleVsl3PrintModes().Image());
+  write("vsl3.bin", SampleVsl3CommandResource());
   write("ink.bin", SampleInkResource());
+  write("paper.icc", SamplePaperProfile());
+  write("warm.cal", SampleCalibration());
   std::filesystem::create_directory(folder + "/log");
+  write("vsl3.ini", SampleSettings(library_folder, {{"DefSpoolType", "5"}, {"OR", "./log"}}));
+  write("records.ini", SampleSettings(library_folder, {{"DefSpoolType", "6"}, {"OR", "./log"}}));
+  write("rows.ini", SampleSettings(library_folder, {{"DefSpoolType", "7"}, {"OR", "./log"}}));
   return write("printer.ini", SampleSettings(library_folder, {{"OR", "./log"}}));
 }
 

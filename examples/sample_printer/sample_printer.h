@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "common/instance_files.h"
 #include "examples/printed_page/printed_page.h"
 
 namespace qxhr {
@@ -35,15 +36,27 @@ struct SampleMode {
   int32_t halftone = kScreening;
   int32_t bits = 1;         // a dot; two bits tell three sizes
   int32_t interleaved = 0;  // 1: neighbouring lines come from different passes of the head
-  int32_t number() const { return halftone * 100 + bits * 10 + interleaved; }
+  int32_t layers = 0;       // 2: two heads print one half of the ink each
+  int32_t ink_layers = 0;   // 1: inks are limited, and black is made of the others; for pages of inks alone
+  int32_t number() const {
+    return ink_layers * 10000 + layers * 1000 + halftone * 100 + bits * 10 + interleaved;
+  }
   bool operator==(const SampleMode&) const = default;
 };
-constexpr SampleMode SampleModeOf(int32_t number) { return {number / 100, number / 10 % 10, number % 10}; }
-std::vector<SampleMode> SampleModes();
+constexpr SampleMode SampleModeOf(int32_t number) {
+  return {number / 100 % 10, number / 10 % 10, number % 10, number / 1000 % 10, number / 10000};
+}
+std::vector<SampleMode> SampleModes();  // that print pictures of all kinds with all spool types
 
 // Ink lists may stand in any order: inks go by their codes. This mode has every list in an order of its own,
 // so that the printed page tells when somebody counts positions instead.
 constexpr SampleMode kMixedInkLists{SampleMode::kFineDiffusion, 2, 1};
+
+constexpr SampleMode kTwoLayers{SampleMode::kScreening, 1, 0, 2};
+constexpr SampleMode kInkLayers{SampleMode::kScreening, 1, 0, 0, 1};
+
+// Error diffusion of a page whose edges are softened first; for spool type 6 alone.
+constexpr SampleMode kSoftEdges{SampleMode::kDiffusion, 1, 2};
 
 // Where the nozzles are, for putting a page together from the commands.
 PrintHead SamplePrintHead(const SampleMode& mode);
@@ -58,10 +71,18 @@ std::string SampleSettings(const std::string& library_folder,
                            const std::vector<std::pair<std::string, std::string>>& more = {});
 
 // Its files.
-std::vector<uint8_t> SamplePrintModes();
+PrintModeFile SamplePrintModes();      // not written yet, for printers that differ in a parameter
+PrintModeFile SampleVsl3PrintModes();  // of spool type 5: the printer halftones by itself
 std::vector<uint8_t> SampleHalftoneResource();
 std::vector<uint8_t> SampleNozzleMapResource();
-std::vector<uint8_t> SampleCommandResource();
+std::vector<uint8_t> SampleCommandResource(int32_t job_name);  // the parameter that holds it
+std::vector<uint8_t> SampleRowsResource();                     // the commands of spool type 7
+std::vector<uint8_t> SampleVsl3CommandResource();              // and of spool type 5
 std::vector<uint8_t> SampleInkResource();
+
+// What a host has for a paper of its own: the profile, and a calibration for that paper. It makes everything
+// warmer.
+std::vector<uint8_t> SamplePaperProfile();
+std::vector<uint8_t> SampleCalibration();
 
 }  // namespace qxhr

@@ -12,9 +12,9 @@
 //
 // What they do:
 // - halftone: takes lines in pairs and keeps an odd one. Output ink j comes from input channel j (the last
-// one
-//   when there are fewer): the sample for ink planes, 255 - sample for all others; a dot where that is 128 or
-//   more. Ink amounts are not scaled, halftoned rows follow the resolutions and yExpand.
+//   one when there are fewer): the sample for ink planes, 255 - sample for all others; a dot where that is
+//   128 or more, in layer w of a page that is printed in layers 128 + 32 w. Ink amounts are not scaled,
+//   halftoned rows follow the resolutions and yExpand.
 // - nozzlemap: sends 1B 69, the head, the number of inks, the first line (2 bytes, the lower first) and the
 //   lines of every call, then the rows line by line and ink by ink. It asks for bands of 16 lines.
 // - ink: estimates 100 for every ink that got dots, in the order it was told.
@@ -34,6 +34,7 @@ struct StandInCall {
   int32_t thread;     // 0 for the first thread that called since Clear, then 1, 2, ...
   int64_t values[4];  // DoHalftone, DoConvertColor: yOffset, height, lines written, their first line;
                       // DoNozzleMap: startLine, htLineNum, bPageEnd, inkNum; MoveDown: its two arguments;
+                      // HTIF_Initialize: conversion, mode, layer, sub type
                       // SetVPosition: the position; VlSetValue: id, count, first value;
                       // VlAddDotCount: num, then the first record's counts
 };

@@ -23,6 +23,9 @@ class Halftone {
     for (size_t i = 0; i < order_.size(); ++i) order_[i] = static_cast<uint8_t>(i);
     stacked_ = init.stacked_mode == 1;
     const bool amounts = init.ht_mode == kHtModeInkAmounts || init.ht_mode == kHtModeConversionInks;
+    planes_ = stacked_ && amounts ? params.Ints(kParamHalftoneInInksetAll) : inks_;
+    image_inks_.assign(image_.p_data_ch_code, image_.p_data_ch_code + image_.data_ch_num);
+    least_ = stacked_ && !amounts ? 128 + 32 * init.layer_level : 128;
     bits_ = amounts ? 8 : params.IntOr(kParamHalftoneBitsPerColor, 1);
     const int64_t resolution =
         amounts ? image_.image_res_x : params.IntOr(kParamHalftoneResX, image_.image_res_x);
@@ -91,14 +94,18 @@ class Halftone {
     }
   }
 
-  // What a conversion left in the band's line pointers for the layers.
+  // What a conversion left in the band's line pointers for the layers, a plane for each ink of the image.
   void TakeConverted(const HTIF_DO_PARAM& band) {
     position_ = std::max(position_, static_cast<int32_t>(band.clipRect.top * Expand(band) / 100));
     lines_.assign(static_cast<size_t>(band.keptLines), Line(inks_.size(), std::vector<uint8_t>(width_)));
     for (int32_t l = 0; l < band.keptLines; ++l) {
-      for (int32_t ink = 0; ink < std::min<int32_t>(band.inputChNum, inks_.size()); ++ink) {
-        const uint8_t* samples = band.inputLines[l * band.inputChNum + ink];
-        if (samples) std::copy_n(samples, std::min(width_, image_.image_size_x), lines_[l][ink].begin());
+      for (size_t ink = 0; ink < inks_.size(); ++ink) {
+        const auto plane =
+            std::find(image_inks_.begin(), image_inks_.end(), inks_[ink]) - image_inks_.begin();
+        if (plane >= band.inputChNum) continue;
+        const uint8_t* samples = band.inputLines[l * band.inputChNum + plane];
+        for (int32_t x = 0; x < width_; ++x)
+          lines_[l][ink][x] = samples[int64_t{x} * image_.image_size_x / width_];
       }
     }
   }
@@ -109,14 +116,17 @@ class Halftone {
     const int32_t bytes = (width_ * bits + 7) / 8;
     output->outputLineNum = kept();
     output->outputHeadNum = 1;
-    output->inkNum = static_cast<int32_t>(inks_.size());
+    output->inkNum = static_cast<int32_t>(planes_.size());
     output->outputLineSize = bytes * output->inkNum;
     output->inkOffset = output->bufferHeight * bytes;
     output->vPos = position_;
-    std::copy(inks_.begin(), inks_.end(), output->inkCode);
+    std::copy(planes_.begin(), planes_.end(), output->inkCode);
+    const std::vector<uint8_t> blank(static_cast<size_t>(width_));
     for (size_t l = 0; l < lines_.size(); ++l) {
-      for (size_t ink = 0; ink < inks_.size(); ++ink) {
-        WriteRow(lines_[l][ink], bits, output->outputData + (ink * rows + l) * bytes);
+      for (size_t plane = 0; plane < planes_.size(); ++plane) {
+        const auto ink = std::find(inks_.begin(), inks_.end(), planes_[plane]) - inks_.begin();
+        const std::vector<uint8_t>& amounts = ink < std::ssize(inks_) ? lines_[l][ink] : blank;
+        WriteRow(amounts, bits, output->outputData + (plane * rows + l) * bytes);
       }
     }
     position_ += kept();
@@ -124,7 +134,7 @@ class Halftone {
     return 0;
   }
 
-  static void WriteRow(const std::vector<uint8_t>& amounts, int bits, uint8_t* row) {
+  void WriteRow(const std::vector<uint8_t>& amounts, int bits, uint8_t* row) const {
     if (bits == 8) {
       std::copy(amounts.begin(), amounts.end(), row);
       return;
@@ -133,12 +143,15 @@ class Halftone {
     const int dot = (1 << bits) - 1;
     for (size_t x = 0; x < amounts.size(); ++x) {
       const size_t bit = x * bits;
-      if (amounts[x] >= 128) row[bit / 8] |= static_cast<uint8_t>(dot << (8 - bits - bit % 8));
+      if (amounts[x] >= least_) row[bit / 8] |= static_cast<uint8_t>(dot << (8 - bits - bit % 8));
     }
   }
 
   IMAGE_INFO image_ = {};
-  std::vector<int32_t> inks_;
+  std::vector<int32_t> inks_;        // of the conversion
+  std::vector<int32_t> planes_;      // that come out
+  std::vector<int32_t> image_inks_;  // that a layer gets
+  int least_ = 128;                  // amount that gives a dot
   std::vector<uint8_t> order_;
   std::vector<Line> lines_;  // kept for the next call
   bool stacked_ = false;
@@ -174,7 +187,9 @@ using qxhr::g_log;
 using qxhr::Halftone;
 
 uint32_t HTIF_Initialize(void** handle, HTIF_INIT_PARAM* init) {
-  const uint32_t answer = g_log.Note("HTIF_Initialize", *handle, {init->ht_conv_index, init->ht_mode});
+  const uint32_t answer =
+      g_log.Note("HTIF_Initialize", *handle,
+                 {init->ht_conv_index, init->ht_mode, init->layer_level, init->cmm_subtype_proper});
   if (answer) return answer;
   if (!*handle) *handle = new Halftone;
   static_cast<Halftone*>(*handle)->Initialize(*init);
