@@ -109,13 +109,13 @@ enum ParamId {
   kParamPrintableWidth = 817, /* paper less margins */
   kParamPrintableHeight = 818,
   kParamLayer1Percent = 820,   /* layer types 1 and 2 */
-  kParamLayerInputCount = 828, /* halftone layers from this number on print without input */
+  kParamLayerInputCount = 828, /* changes nothing: every layer gets its input */
   kParamOutputResX = 829,      /* absent or 0: kParamPrintResX */
   kParamOutputResY = 830,
   kParamModeSpoolTypes = 833, /* only in print modes: the spool types that the mode supports */
   kParamGeometricAllowed = 835,
-  kParamSpotColorMode = 836, /* non-zero: spool type 5 merges the band's layers into six-byte pixels */
-  kParamInkPlanes16Bit = 837,
+  kParamSpotColorMode = 836,  /* non-zero: spool type 5 merges the band's layers into six-byte pixels */
+  kParamInkPlanes16Bit = 837, /* non-zero: spool type 5 sends a colour table for ink planes, too */
   kParamNozzleMapResourceId = 838,
   kParamBandOffsetOn = 839, /* these four together extend the page image downwards */
   kParamBandOffsetMode = 840,
@@ -272,7 +272,7 @@ enum ParamId {
   kParamCommandPaperHeight = 2335,
   kParamCommandPageLength = 2336,
   kParamBaseResolution = 2339,
-  kParamScreenTable = 2340,
+  kParamScreenTable = 2340, /* bytes: what a printer of spool type 5 halftones by */
   kParamPageWidthDots = 2341,
   kParamPageHeightDots = 2342,
   kParamJobNameUtf16 = 2343,

@@ -33,10 +33,11 @@ enum {
   QXHR_SPOOL_COMMANDS = 0,    /* printer commands: QxhrSpoolFunc */
   QXHR_SPOOL_STAGED = 1,      /* printer commands with a stage mark: QxhrStagedSpoolFunc */
   QXHR_SPOOL_INK_AMOUNTS = 2, /* ink amounts of every band: QxhrBandFunc */
-  QXHR_SPOOL_HALFTONE = 3,    /* halftoned rows of every band: QxhrBandFunc */
-  QXHR_SPOOL_VSL3 = 5,
-  QXHR_SPOOL_DIRECT_6 = 6,
-  QXHR_SPOOL_DIRECT_7 = 7
+  QXHR_SPOOL_HALFTONE = 3,    /* halftoned rows of every band: QxhrBandFunc; the first layer's of a print mode
+                                 that prints in layers */
+  QXHR_SPOOL_VSL3 = 5,        /* printer commands with the page's pixels: QxhrSpoolFunc */
+  QXHR_SPOOL_DIRECT_6 = 6,    /* printer commands, between them halftoned rows as records: QxhrSpoolFunc */
+  QXHR_SPOOL_DIRECT_7 = 7     /* the same with the rows alone: QxhrSpoolFunc */
 };
 
 /* IMAGE_INFO::data_type; the negative value means 16 bits per sample. */
@@ -128,7 +129,7 @@ typedef struct AREA_INFO {
 
 typedef struct BANDBMP_INFO {
   uint8_t* p_bits;             /* the pixel at the left and top of the band */
-  int32_t bytes_for_next_line; /* not checked against the width: too few print another picture, no error */
+  int32_t bytes_for_next_line; /* too few print another picture; spool type 5 alone refuses them */
   int32_t area_info_index;
 } BANDBMP_INFO;
 
@@ -165,6 +166,18 @@ typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, 
                                 const QxhrRect* p_data_rect, int32_t bit_per_pixel,
                                 int32_t bytes_for_next_line, int32_t layer_number);
 
+/* Spool types 6 and 7 send every line of the page, and of a line a row for each ink that the print-mode file
+   lists, in its order; 1 or 2 bits a dot.
+
+   Type 7: all rows have the same length, also the blank ones. The leftmost dot is in the highest bits.
+   Type 6: one record a call: uint32 tag, uint32 count, data; little-endian. Layers are put together first.
+
+     0x101         4 bytes: the number of the ink that the next records belong to
+     0x201         words of a row of 1 bit a dot, the leftmost in bit 0
+     0x401, 0x402  high and low bits of a row of 2 bits a dot, likewise
+
+   Words come only where there are dots: a blank row is an ink's number alone. */
+
 /* `spool_func` is one of the three types above, as the spool type says; it may be called from another thread
    when the settings file asks for a spool buffer. All functions return a main result code.
 
@@ -173,7 +186,7 @@ typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, 
      PM                  print-mode file: print modes, papers and parameters of the printer
      HT, HR              halftone module and its resource
      NM, MR              nozzle-mapping module and its resource
-     CR                  the printer's commands
+     CR                  the printer's commands; C3 for spool type 5, CD for 6, CU for 7
      AM, AR              ink module and its resource; without the two there is no ink estimate
      OR                  folder for logs; must exist
      IB                  folder for image dumps; must exist
