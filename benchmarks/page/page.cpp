@@ -1,6 +1,7 @@
 // How fast a large page prints, the whole road from the host's picture to its spool function: output pixels a
 // second, what each stage takes of the time, and the peak memory; then pages that hosts take as pixels or
-// rows. Run it while nothing else does.
+// rows. Between two bands the host takes a while for its own work, which isn't counted: the engine's threads
+// sleep meanwhile. Run it while nothing else does.
 #include <malloc.h>
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 #include <ctime>
 #include <fstream>
 #include <span>
+#include <thread>
 
 #include "qxhr/params.h"
 #include "tests/sample_host.h"
@@ -20,6 +22,7 @@ using namespace qxhr;
 namespace {
 
 constexpr int32_t kWidth = 8000, kHeight = 8000, kBandLines = 256;
+constexpr std::chrono::milliseconds kHostsOwnWork(3);  // for each band
 
 // Megabytes that the process held at most since the last call.
 double PeakMemory() {
@@ -44,6 +47,7 @@ Time PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Imag
   host.Must(QXHR_StartJob(host.instance));
   Time fastest;
   for (int page = 0; page < 3; ++page) {
+    std::chrono::steady_clock::duration pauses{};
     const auto start = std::chrono::steady_clock::now();
     const std::clock_t processors = std::clock();
     band.height = kHeight;
@@ -52,9 +56,12 @@ Time PrintPage(const SampleMode& mode, int32_t threads, int32_t spool_type, Imag
       AREA_INFO area{{0, top, kWidth, std::min(top + kBandLines, kHeight)}, {-1, -1, -1, -1}};
       BANDBMP_INFO bitmap{band.Line(0), kWidth * band.pixel_bytes, 0};
       host.Must(QXHR_BandOut(host.instance, 1, &area, 1, &bitmap));
+      const auto pause = std::chrono::steady_clock::now();
+      std::this_thread::sleep_for(kHostsOwnWork);
+      pauses += std::chrono::steady_clock::now() - pause;
     }
     host.Must(QXHR_EndPage(host.instance, 1));
-    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start - pauses;
     fastest.wall = std::min(fastest.wall, time.count());
     fastest.processors = std::min(fastest.processors, double(std::clock() - processors) / CLOCKS_PER_SEC);
   }
