@@ -53,7 +53,7 @@ NmPlan::NmPlan(const NmResource& resource, int mode_slot, const NmPageReach& pag
     rules.push_back(std::move(planned));
   }
   NmCheck(Find(kNmBody) != nullptr, 30813);
-  most_scans_ = MostScans();
+  most_scans_ = MostScans(resource);
   if (resource.has(kNmUnitSkipTable)) skip_repeat = resource.skip_repeat;
   const Bottom bottom = has(kNmModeCorrectedFeeds) ? AlignBottomCorrected() : AlignBottom();
   const bool tail_first =
@@ -74,15 +74,18 @@ const NmPlannedRule* NmPlan::Find(int code) const {
 }
 
 // No page takes more scans: each line gets its dots in some 64 passes at most, and a head covers some lines
-// more. Damaged positions could ask for any number; the work that each scan makes sets a second limit.
-int64_t NmPlan::MostScans() const {
-  constexpr double kPasses = 64, kWorkOfPage = 1 << 26, kWorkOfLine = 1 << 14;
+// more. Damaged positions could ask for any number; the work that each scan makes sets a second limit. A page
+// that is only as long as its resource asks justifies no more of it.
+int64_t NmPlan::MostScans(const NmResource& resource) const {
+  constexpr double kPasses = 64, kWorkOfPage = 1 << 26, kWorkOfLine = 1 << 14, kWorkOfScan = 256;
   const double head = double(mode->pitch) * nozzles - double(reach.smallest_offset),
                lines = double(reach.length);
-  double work = nozzles;
+  double work = kWorkOfScan + nozzles;
+  for (const int in_group : resource.group_nozzles) work += double(in_group) * resource.ink_positions;
   for (const NmPlannedRule& rule : rules)
     work += 1 + 2 * head * rule.cycle() / double(std::max<int64_t>(rule.cycle_feed, 1));
-  return int64_t(std::min(kPasses * (lines + head), (kWorkOfPage + kWorkOfLine * lines) / work));
+  const double sent = reach.length > resource.minimum_length ? lines : 0;
+  return int64_t(std::min(kPasses * (lines + head), (kWorkOfPage + kWorkOfLine * sent) / work));
 }
 
 NmPlannedRule* NmPlan::FindRule(int code) { return const_cast<NmPlannedRule*>(Find(code)); }

@@ -167,7 +167,7 @@ struct NmPlan {
     size_t row = 0;
   };
 
-  int64_t MostScans() const;
+  int64_t MostScans(const NmResource& resource) const;
   Bottom AlignBottom();
   Approach AlignExit(Bottom& bottom) const;
   Approach AlignTail(Bottom& bottom) const;

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "qxhr/params.h"
 #include "tests/sample_host.h"
 
 namespace qxhr {
@@ -110,6 +111,29 @@ TEST(Pages, BannersGoOnWhereTheLastPageEnded) {
                      }),
                host.Paper());
   }
+}
+
+// A print mode whose nozzles the resource doesn't know: what is still held of the page before comes out.
+TEST(Pages, APageThatCantStartLeavesTheLastOneWhole) {
+  PrintModeFile modes = SamplePrintModes();
+  const SampleMode broken{SampleMode::kScreening, 2, 1};
+  for (PrintModeFile::Mode& mode : modes.modes)
+    if (mode.number == broken.number())
+      for (TdffValue& value : mode.values)
+        if (value.tag == kParamNozzleMapResourceId) value = TdffIntsOf(value.tag, {9});
+  WriteWholeFile(SampleFolder() + "/broken.pmi", modes.Image());
+
+  SampleHost host({.mode = kInterleaved, .settings = {{"PM", "./broken.pmi"}}});
+  host.Set(SampleHost::kBannerMode, 1);
+  host.Set(SampleHost::kPaperSource, 3);  // a roll
+  Image text = TextImage(90, 300);
+  host.Must(QXHR_StartJob(host.instance));
+  host.PrintPage(text);
+  host.Select(broken);
+  EXPECT_NE(host.StartPage(text), 0u);
+  host.Must(QXHR_EndJob(host.instance));
+  host.Select(kInterleaved);
+  ExpectText(text, host.Paper());
 }
 
 // State that one page leaves behind shows on the next: it must print like the first of a fresh instance.

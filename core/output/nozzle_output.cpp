@@ -68,6 +68,7 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   if (Result r = FinishLastPage(format)) return r;
   row_format_ = format;
 
+  const bool goes_on = NextPaperMode() != 0 && heads_->HasOpenPage();
   // The page's commands come first, whatever the module sends for its start.
   spooler_->Hold();
   const Result result = CatchAll([&]() -> Result {
@@ -79,7 +80,10 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   if (result != 0) {
     spooler_->Hold();
     heads_->AbandonPage();
-    spooler_->DropHeld();
+    if (goes_on)
+      spooler_->Release();  // the module ends the page so far before it begins another one
+    else
+      spooler_->DropHeld();
   }
   return result;
 }

@@ -173,7 +173,7 @@ RasterGroup UnpackRaster(const ByteReader& bytes, size_t width) {
     const std::vector<uint32_t> lengths = lengths_of(planes);
     size_t at = kHead + 4 * lengths.size();
     if (std::accumulate(lengths.begin(), lengths.end(), uint64_t{at}) != group.size()) continue;
-    RasterGroup raster{group.U8(1), planes * chunks, {}};
+    RasterGroup raster{group.U8(1), static_cast<size_t>(planes * chunks), {}};
     raster.lines.assign(rows, std::vector<uint8_t>(width * raster.pixel_bytes));
     for (size_t i = 0; i < lengths.size(); at += lengths[i++]) {
       const size_t chunk = i / planes / rows, row = i / planes % rows;

@@ -132,7 +132,7 @@ enum ParamId {
   kParamLayerInks = 855, /* one ink code a layer; also the extra output inks */
   kParamLayer6Percent = 856,
   kParamLayer6Level = 857,
-  kParamLayer2Percent = 858, /* read for edited colour tables; halftoning takes kParamLayer1Percent */
+  kParamLayer2Percent = 858, /* layers of type 2 take kParamLayer1Percent */
   kParamHeadOffsets = 863,   /* one an ink, for the simple transform */
   kParamLayerTypes = 864,    /* one a layer of kParamLayerInks */
 
