@@ -152,6 +152,7 @@ TEST(Vsl3, AnyResolutionIsPrinted) {
   for (const int32_t layers : {0, 1})
     for (const int32_t dpi : {300, 400, 1200}) {
       SampleHost host({.spool_type = QXHR_SPOOL_VSL3});
+      host.Set(SampleHost::kEstimateInk, 1);  // counts dots
       int32_t count = layers;
       host.Must(QXHR_PrvSetValue(host.instance, kParamStackedLayerCount, &count, 1));
       Image image = Flat(64, {128, 128, 128}, 3);

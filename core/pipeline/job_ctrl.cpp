@@ -93,10 +93,12 @@ Result JobCtrl::CheckHalftoneResolution() {
   return 0;
 }
 
-// The layers belong to the print mode, which the host may change between pages.
+// The layers belong to the print mode, which the host may change between pages. Where a printer halftones by
+// itself, dots are only counted, and a single layer's are the page's own, at any resolution.
 Result JobCtrl::ChooseStage() {
+  const int32_t fewest = page_->spool_type == QXHR_SPOOL_VSL3 ? 2 : 1;
   const bool in_layers =
-      page_->spool_type != QXHR_SPOOL_INK_AMOUNTS && store_.IntOr(kParamStackedLayerCount, 0) > 0;
+      page_->spool_type != QXHR_SPOOL_INK_AMOUNTS && store_.IntOr(kParamStackedLayerCount, 0) >= fewest;
   if (in_layers == stage_->in_layers()) return 0;
 
   std::unique_ptr<HalftoneStage> stage;
