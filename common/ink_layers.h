@@ -66,7 +66,6 @@ class InkLayerManager {
 
   // Of all pixels so far, behind the limit, in 1/1000 of a full ink.
   int32_t largest_sum() const { return static_cast<int32_t>(largest_sum_ * 1000 / kFullInk); }
-  void ForgetLargestSum() { largest_sum_ = 0; }
 
  private:
   static constexpr size_t kMaxInks = 20;

@@ -44,6 +44,7 @@ TEST(DotMasks, EveryDotObeysItsPixel) {
       h->image.image_res_x = res_x;
       h->image.image_res_y = res_y;
       h->Set(kParamHalftoneBitsPerColor, 1 + trial % 2);
+      if (layers == 0 && trial % 3 == 0) h->Set(kParamHalftoneType, 6);  // takes no notice of the planes
     }
 
     PlainRules rules;

@@ -46,6 +46,8 @@ TEST(StackedModule, AmountsStandInTheOrderOfThePlanes) {
   host.UseInkPlanes();
   host.inks = {203, 201};  // of the conversion, in its order
   host.conversion.out_ink_num = 2;
+  host.AddChannel({5, 5, 5, 5, 5, 5, 5, 4, 5}, 5);  // one pixel belongs to another conversion
+  host.SetSwitches({{host.AddSwitches(std::vector<uint8_t>(9)), 0, 201, 1}});  // for dots alone
   LayeredHost layered(host, 1);
   ASSERT_EQ(layered.OpenPage(), 0u);
   std::vector<uint8_t> pixels;
@@ -54,7 +56,7 @@ TEST(StackedModule, AmountsStandInTheOrderOfThePlanes) {
   const auto take = [&](HTIF_DO_PARAM& pair) {
     const std::vector<uint8_t> expected[] = {
         {0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 0, 0, 0, 0, 0, 0, 10, 11, 12, 13, 14, 15},
-        {0, 0, 0, 0, 0, 0, 6, 7, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 16, 17, 18, 0, 0, 0}};
+        {0, 0, 0, 0, 0, 0, 6, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 16, 0, 18, 0, 0, 0}};
     EXPECT_EQ(layered.amounts, expected[pairs]);
     EXPECT_EQ(pair.keptLines, 2 - pairs);
     EXPECT_EQ(pair.clipRect.top, 2 * pairs);
@@ -100,25 +102,27 @@ TEST(StackedModule, ChannelsHoldBackWhatErrorDiffusionCarriesOver) {
     }
 }
 
+// It may leave pairs out: its lines stay where they belong.
 TEST(StackedModule, AHalftoningObjectTakesTheLinesOfAConversion) {
   const auto pixels = Noise(25, 4, 3);
   TestHost host(25, 4);
   LayeredHost layered(host, 1);
   ASSERT_EQ(layered.OpenPage(), 0u);
-  HTIF_INIT_PARAM init = host.init;
-  init.stacked_mode = init.halftone_engine_enable = 1;
-  ASSERT_EQ(HTIF_Initialize(&host.handle, &init), 0u);
+  host.init.stacked_mode = host.init.halftone_engine_enable = 1;
   host.OpenPage(25);
-  EXPECT_EQ(layered.ForEachPair(host.Band(pixels, 0, 4), false,
-                                [&](HTIF_DO_PARAM& pair) {
-                                  HTIF_DO_PARAM same = layered.lines;
-                                  same.clipRect = pair.clipRect;
-                                  EXPECT_EQ(host.Halftone(same), 2);
-                                }),
-            0u);
-  const InkPage taken = host.page;
+  host.first_line = 2;
+  const auto take = [&](HTIF_DO_PARAM& pair) {
+    HTIF_DO_PARAM same = layered.lines;
+    same.clipRect = pair.clipRect;
+    if (pair.clipRect.top == 0) return;
+    EXPECT_EQ(host.Halftone(same), 2);
+  };
+  EXPECT_EQ(layered.ForEachPair(host.Band(pixels, 0, 4), false, take), 0u);
   TestHost plain(25, 4);
-  EXPECT_TRUE(taken == plain.Print(pixels, {4}));
+  const InkPage& page = plain.Print(pixels, {4});
+  for (size_t ink = 0; ink < 4; ++ink)
+    EXPECT_TRUE(
+        std::equal(host.page.inks[ink].begin(), host.page.inks[ink].end(), page.inks[ink].begin() + 50));
 }
 
 TEST(StackedModule, BadRecordsAreRefused) {
