@@ -34,6 +34,10 @@ int32_t FindGeometricMode(std::span<const IMAGE_INFO> images, size_t conversion_
   return (is_target || grows) && fits ? kGeometricMerge : 0;
 }
 
+int32_t ThreadCount(const CPRTInfoSet& store) {
+  return std::clamp(store.IntOr(kParamThreadCount, 1), 1, kMaxThreads);
+}
+
 // Takes the converter's rows in place of a host. It has no spooler, so it prints and counts nothing.
 class PageCollector : public OutputCtrl {
  public:
@@ -49,6 +53,7 @@ class PageCollector : public OutputCtrl {
 
  private:
   GeometricImage& collected_;
+  Workers workers_;
 };
 
 Result PageCollector::OutputBand(const BandBufferList& band, std::span<const int32_t>) {
@@ -57,13 +62,18 @@ Result PageCollector::OutputBand(const BandBufferList& band, std::span<const int
   if (band.first_line < 0 || band.line_count > collected_.height() - band.first_line || record.inkNum <= 0 ||
       RowBytes(record) != width)
     return QXHR_ERR_INTERNAL;
-  for (int32_t plane = 0; plane < record.inkNum; ++plane) {
-    const int32_t ink = page_->conversion_codes[0].Find(record.inkCode[plane]);
-    const uint8_t* rows = record.outputData + int64_t{plane} * record.inkOffset;
-    for (int32_t line = 0; ink >= 0 && line < band.line_count; ++line)
-      std::copy_n(rows + int64_t{line} * width, width, collected_.Row(band.first_line + line, ink));
-  }
-  return 0;
+  // Shared because the page's memory is touched here for the first time, which takes longer than the copy.
+  const int32_t threads = ThreadCount(store_);
+  const auto copy = [&](int32_t first) -> Result {
+    for (int32_t line = first; line < band.line_count; line += threads)
+      for (int32_t plane = 0; plane < record.inkNum; ++plane) {
+        const int32_t ink = page_->conversion_codes[0].Find(record.inkCode[plane]);
+        const uint8_t* row = record.outputData + int64_t{plane} * record.inkOffset + int64_t{line} * width;
+        if (ink >= 0) std::copy_n(row, width, collected_.Row(band.first_line + line, ink));
+      }
+    return 0;
+  };
+  return workers_.Run(threads, copy);
 }
 
 // For inspection: an image's size as text, and its pixels with their inks side by side.
@@ -219,7 +229,7 @@ Result GeometricCtrl::SendFilteredPage() {
                        filtered_page_.images[0], inks);
 
   GeometricFilter filter(collected_, settings_);
-  const int32_t threads = store_.IntOr(kParamThreadCount, 1);
+  const int32_t threads = ThreadCount(store_);
   for (int32_t top = 0; top < filter.height(); top += kBandLines) {
     const int32_t bottom = std::min(top + kBandLines, filter.height());
     if (Result r = CatchAll([&] { return filter.MakeLines(top, bottom, threads); }))

@@ -33,7 +33,7 @@ uint8_t* Widen(const uint8_t* row, int32_t width, int32_t factor, int32_t border
     return wide;
   }
   for (uint8_t* to = wide; width > 0; --width, to += factor) {
-    const uint64_t pixels = 0x0101010101010101 * *row++;
+    const uint64_t pixels = uint64_t{0x0101010101010101} * *row++;
     for (int32_t i = 0; i < factor; i += kStep) std::memcpy(to + i, &pixels, kStep);
   }
   return wide;

@@ -57,7 +57,7 @@ Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, int32_t banner
   if (Result r = ReadProcessUnit()) return r;
   if (Result r = ReadInkOrder()) return r;
   rows_ = {};
-  rows_.ResizeGroupBuffers(Conversions().size(), static_cast<size_t>(page.group_count),
+  rows_.ResizeGroupBuffers(Conversions().size(), static_cast<size_t>(group_count_),
                            layer_count_ + (in_layers_ ? 1 : 0));
   for (ShareRows& share : shares_) share.layers.resize(layer_count_);
   return 0;
@@ -83,6 +83,7 @@ Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images, int32_t ban
                                   static_cast<int32_t>(ChannelPlanes()), kMostChannelPlanes));
 
   ink_amounts_ = page.spool_type == QXHR_SPOOL_INK_AMOUNTS;
+  group_count_ = ink_amounts_ && page.geometric_mode != 0 ? 0 : page.group_count;
   resolution_y_ = store_.IntOr(kParamHalftoneResY, 0);
   if (!store_.Int(kParamHalftoneBitsPerColor)) return QXHR_ERR_INTERNAL;
   bits_ = store_.IntOr(kParamHalftoneBitsPerColor, 1);

@@ -191,6 +191,7 @@ class HalftoneStage {
   std::array<uint8_t, kMaxCodes> plane_indices_{};
 
   std::array<int32_t, kMaxConversions> subtypes_{};  // the screens of each conversion
+  int32_t group_count_ = 1;      // output groups; none where a filter takes the conversions' rows
   int32_t resources_stale_ = 0;  // the first instance that builds its resources anew clears it
   int32_t bits_ = 1;             // a dot
   int32_t resolution_y_ = 0;     // of the halftoned rows

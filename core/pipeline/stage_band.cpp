@@ -102,7 +102,7 @@ Result HalftoneStage::SizeBuffers(int64_t rows) {
     conversion.rows.assign(size * layer_count_, 0);
   }
   const uint64_t group_bytes = static_cast<uint64_t>(rows) * conversions_[0].row_bytes * inks().size();
-  const uint64_t bytes = group_bytes * static_cast<uint64_t>(page_->group_count) * layers;
+  const uint64_t bytes = group_bytes * static_cast<uint64_t>(group_count_) * layers;
   if (bytes > group_rows_.max_size()) return fail("new fail(nozzle split ht buf)\n");
   group_rows_.assign(static_cast<size_t>(bytes), 0);
   return 0;
@@ -237,7 +237,7 @@ void HalftoneStage::GatherGroups(const ShareRows& share) {
   const int64_t group_bytes = plane_bytes * static_cast<int64_t>(inks().size());
   uint8_t* rows = group_rows_.data() + int64_t{share.first_row} * conversions_[0].row_bytes;
   for (const ConversionRows& layer : share.layers) {
-    for (int32_t group = page_->group_count - 1; group >= 0; --group) {  // as the band's records name them
+    for (int32_t group = group_count_ - 1; group >= 0; --group) {  // as the band's records name them
       GatherGroup(*page_, static_cast<size_t>(group), layer, {rows, plane_bytes});
       rows += group_bytes;
     }
@@ -258,7 +258,8 @@ void HalftoneStage::PublishRows(std::span<const ShareRows> shares) {
     record.vPos = rows_.first_line;
   };
   uint8_t* group_rows = group_rows_.data();
-  const size_t group_bytes = group_rows_.size() / (layer_count_ * static_cast<size_t>(page_->group_count));
+  const size_t group_bytes =
+      group_rows_.size() / (layer_count_ * static_cast<size_t>(std::max(group_count_, 1)));
   for (size_t layer = 0; layer < layer_count_; ++layer) {
     BandGroupEntry& entry = rows_.entries[layer];
     for (size_t c = 0; c < entry.conversions.size(); ++c) {

@@ -35,7 +35,7 @@ struct SampleMode {
   enum Halftone : int32_t { kScreening = 3, kDiffusion = 5, kFineDiffusion = 6 };
   int32_t halftone = kScreening;
   int32_t bits = 1;         // a dot; two bits tell three sizes
-  int32_t interleaved = 0;  // 1: neighbouring lines come from different passes of the head
+  int32_t interleaved = 0;  // 1: neighbouring lines come from different passes of the head; 2: kSoftEdges
   int32_t layers = 0;       // 2: two heads print one half of the ink each
   int32_t ink_layers = 0;   // 1: inks are limited, and black is made of the others; for pages of inks alone
   int32_t number() const {
@@ -62,7 +62,8 @@ constexpr SampleMode kSoftEdges{SampleMode::kDiffusion, 1, 2};
 PrintHead SamplePrintHead(const SampleMode& mode);
 
 // Writes everything into `folder`, which must exist, and answers the settings file's path. Instances made
-// with that file log into the folder "log" beside it. Throws when a file cannot be written.
+// with that file log into the folder "log" beside it; so do those made with records.ini and rows.ini, which
+// are for hosts of spool types 6 and 7. Throws when a file cannot be written.
 std::string WriteSamplePrinter(const std::string& folder, const std::string& library_folder);
 
 // What the settings file says; `more` comes first and so replaces the printer's own lines. Paths are relative
