@@ -78,15 +78,17 @@ Result Vsl3RasterWriter::WriteBand(const RasterBand& band) {
     if (waiting + done == kBlockLines)
       if (Result r = Flush()) return r;
   }
-  for (; lines - done >= kBlockLines; done += kBlockLines)
-    if (Result r = SendBlock(SubBand(band, done, kBlockLines))) return r;
+  if (const int32_t whole = (lines - done) / kBlockLines * kBlockLines; whole > 0) {
+    if (Result r = SendBlocks(SubBand(band, done, whole))) return r;
+    done += whole;
+  }
   if (done < lines) Keep(SubBand(band, done, lines - done));
   return 0;
 }
 
 Result Vsl3RasterWriter::Flush() {
   const RasterBand block = std::exchange(kept_, {});
-  return block.pixels.rows() > 0 ? SendBlock(block) : 0;
+  return block.pixels.rows() > 0 ? SendBlocks(block) : 0;
 }
 
 // Right below the lines that wait, and like them.
@@ -108,32 +110,44 @@ void Vsl3RasterWriter::Keep(const RasterBand& band) {
   kept_.pixels = {pixels.format(), pixels.width(), waiting + pixels.rows(), row_bytes, kept_bytes_.data()};
 }
 
-Result Vsl3RasterWriter::SendBlock(const RasterBand& block) {
-  const int32_t groups = (block.pixels.rows() + kGroupLines - 1) / kGroupLines;
-  if (Result r = Compress(block, groups)) return r;
-  // An early end of the page drops whole blocks alone.
-  if (!spooler_.WriteMarker()) return QXHR_ERR_OUTPUT;
-  if (Result r = Send(BlockHead(block).Done())) return r;
-  if (Result r = Send(CommandWriter('p', "proc").Done())) return r;
-  for (const std::vector<uint8_t>& group : std::span(groups_).first(static_cast<size_t>(groups))) {
-    if (Result r = Send(DataHead(false, group.size()).Done())) return r;
-    if (Result r = Send(group)) return r;
+Result Vsl3RasterWriter::SendBlocks(const RasterBand& lines) {
+  if (Result r = Compress(lines.pixels, lines.merged)) return r;
+  std::span<const std::vector<uint8_t>> groups = groups_;
+  for (int32_t first = 0, count; first < lines.pixels.rows(); first += count) {
+    count = std::min(kBlockLines, lines.pixels.rows() - first);
+    const auto group_count = static_cast<size_t>((count + kGroupLines - 1) / kGroupLines);
+    if (Result r = SendBlock(SubBand(lines, first, count), groups.first(group_count))) return r;
+    groups = groups.subspan(group_count);
   }
-  return Send(DataHead(true, 0).Done());
+  return 0;
 }
 
-Result Vsl3RasterWriter::Compress(const RasterBand& block, int32_t groups) {
+Result Vsl3RasterWriter::Compress(const ImageView& pixels, bool merged) {
+  const int32_t groups = (pixels.rows() + kGroupLines - 1) / kGroupLines;
+  if (groups_.size() < static_cast<size_t>(groups)) groups_.resize(static_cast<size_t>(groups));
   std::atomic<int32_t> next = 0;
   return workers_.Run(std::min(groups, threads_), [&](int) -> Result {
     for (int32_t i = next++; i < groups; i = next++) {
       const int32_t first = i * kGroupLines;
-      const int32_t lines = std::min(kGroupLines, block.pixels.rows() - first);
       std::vector<uint8_t>& group = groups_[static_cast<size_t>(i)];
       group.clear();
-      if (Result r = CompressLines(block.pixels.SubRows(first, lines), block.merged, group)) return r;
+      const ImageView lines = pixels.SubRows(first, std::min(kGroupLines, pixels.rows() - first));
+      if (Result r = CompressLines(lines, merged, group)) return r;
     }
     return 0;
   });
+}
+
+Result Vsl3RasterWriter::SendBlock(const RasterBand& block, std::span<const std::vector<uint8_t>> groups) {
+  // An early end of the page drops whole blocks alone.
+  if (!spooler_.WriteMarker()) return QXHR_ERR_OUTPUT;
+  if (Result r = Send(BlockHead(block).Done())) return r;
+  if (Result r = Send(CommandWriter('p', "proc").Done())) return r;
+  for (const std::vector<uint8_t>& group : groups) {
+    if (Result r = Send(DataHead(false, group.size()).Done())) return r;
+    if (Result r = Send(group)) return r;
+  }
+  return Send(DataHead(true, 0).Done());
 }
 
 }  // namespace qxhr

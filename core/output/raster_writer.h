@@ -3,8 +3,8 @@
 // host's thread.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "common/platform.h"
@@ -38,8 +38,9 @@ class Vsl3RasterWriter {
 
   bool GoesOn(const RasterBand& band) const;
   void Keep(const RasterBand& band);
-  Result SendBlock(const RasterBand& block);
-  Result Compress(const RasterBand& block, int32_t groups);
+  Result SendBlocks(const RasterBand& lines);  // all of them, in as many blocks as it takes
+  Result Compress(const ImageView& pixels, bool merged);
+  Result SendBlock(const RasterBand& block, std::span<const std::vector<uint8_t>> groups);
   Result Send(std::span<const uint8_t> bytes) { return spooler_.SendRaw(bytes) ? 0 : QXHR_ERR_OUTPUT; }
 
   Spooler& spooler_;
@@ -47,7 +48,7 @@ class Vsl3RasterWriter {
   Workers workers_;
   RasterBand kept_;  // its pixels lie in kept_bytes_
   std::vector<uint8_t> kept_bytes_;
-  std::array<std::vector<uint8_t>, kBlockLines / kGroupLines> groups_;  // the block's code
+  std::vector<std::vector<uint8_t>> groups_;  // the code of the lines that go out now, group by group
 };
 
 }  // namespace qxhr
