@@ -5,6 +5,7 @@
 #include <array>
 #include <numeric>
 
+#include "qxhr/params.h"
 #include "tests/sample_host.h"
 
 namespace qxhr {
@@ -115,6 +116,32 @@ TEST(InkLimit, HoldsForAllColours) {
       }
       EXPECT_NEAR(most, limit / 100.0, 0.03) << pixel_bytes << " bytes a pixel";
     }
+}
+
+// Two conversions of one page, whose ink values make one table into two. Then all parameters begin anew.
+TEST(InkLimit, CountsTheInkOfEachConversion) {
+  SampleHost host({.threads = 8});
+  host.Set(kInkLimit, 80);
+  host.Must(QXHR_StartJob(host.instance));
+  Image image = Flat({0, 0, 255});
+  int32_t rgb = QXHR_CH_RGB, cyan = kSampleCyan, magenta = kSampleMagenta, halves[] = {512, 512, 512, 512};
+  QXHR_CUSTOM_PARAM values{kInkValues, 4, halves};
+  BASE_INFO base{};
+  base.paper_size_id = 1;
+  IMAGE_INFO info{kSampleResolution, kSampleResolution, kTile, kTile, QXHR_DATA_RGB, 1, &rgb, 3};
+  CONV_INFO conversions[] = {{0, 1, &cyan, kSampleFromRgb, 0, nullptr},
+                             {0, 1, &magenta, kSampleFromRgb, 1, &values}};
+  host.Must(QXHR_StartPage(host.instance, &base, 1, &info, 2, conversions));
+  host.Must(host.Band(image, 0, kTile));
+  host.Must(QXHR_EndPage(host.instance, 1));
+  ExpectNear(CoverageOf(host.Paper()), {.4, .4, 0, 0});
+
+  host.commands.clear();
+  int32_t yes = 1;
+  host.Must(QXHR_PrvSetValue(host.instance, kParamReinitialise, &yes, 1));
+  host.Select({});
+  host.PrintPage(image);
+  ExpectNear(CoverageOf(host.Paper()), {1, 1, 0, 0});
 }
 
 TEST(Calibration, HoldsForItsPaperAlone) {

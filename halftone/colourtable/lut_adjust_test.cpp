@@ -176,13 +176,17 @@ TEST(LutAdjustSession, KeepsEveryNodeUnderTheInkLimit) {
   EXPECT_EQ(session.GetResult(MakeTable({}), result), Result{QXHR_ERR_PARAM});
 }
 
-// The cell's tetrahedra tried one after the other, by the volumes that a place spans with their faces.
+// The cell's tetrahedra tried one after the other, by the volumes that a place spans with their faces. Places
+// behind an axis' end count as that end; a cell has a width.
 double MixByVolumes(const std::vector<std::vector<int32_t>>& axes, const std::vector<int32_t>& values,
-                    const int32_t* place) {
+                    std::array<int32_t, 3> place) {
   using Point = std::array<double, 3>;
   size_t cell[3];
-  for (size_t a = 0; a < 3; ++a)
-    for (cell[a] = 1; axes[a][cell[a]] < place[a];) ++cell[a];
+  for (size_t a = 0; a < 3; ++a) {
+    place[a] = std::min(place[a], axes[a].back());
+    cell[a] = 1;
+    while (axes[a][cell[a]] < place[a] || axes[a][cell[a]] == axes[a][cell[a] - 1]) ++cell[a];
+  }
   constexpr int kTetrahedra[6][4] = {{0, 4, 5, 7}, {0, 6, 4, 7}, {0, 2, 6, 7},
                                      {0, 5, 1, 7}, {0, 1, 3, 7}, {0, 3, 2, 7}};
   const auto det = [](const Point& a, const Point& b, const Point& c) {
@@ -220,9 +224,9 @@ TEST(GridInterpolator, EqualsThePlainSearchInEveryBit) {
     std::vector<GridAxis> axes;
     size_t nodes = 1;
     for (auto& axis : positions) {
-      axis = {0};
-      while (axis.back() < 255)
-        axis.push_back(std::min<int32_t>(255, axis.back() + 1 + static_cast<int32_t>(random() % 90)));
+      axis.assign(1 + random() % 2, 0);  // the first position may stand there twice
+      while (axis.back() < 240)
+        axis.push_back(std::min<int32_t>(240, axis.back() + 1 + static_cast<int32_t>(random() % 90)));
       axes.emplace_back(axis);
       nodes *= axis.size();
     }
@@ -231,12 +235,13 @@ TEST(GridInterpolator, EqualsThePlainSearchInEveryBit) {
     const TetraInterpolator fast(axes, {values, 1});
     for (int i = 0; i < 300; ++i) {
       const int32_t same = static_cast<int32_t>(random() % 256);
-      int32_t place[3] = {same, same, same};
-      if (i % 3)
-        place[i % 3] = static_cast<int32_t>(random() % 256),
-                  place[0] = positions[0][random() % positions[0].size()];
+      std::array<int32_t, 3> place = {same, same, same};
+      if (i % 3) {
+        place[static_cast<size_t>(i % 3)] = static_cast<int32_t>(random() % 256);
+        place[0] = positions[0][random() % positions[0].size()];
+      }
       double value = 0;
-      fast.Evaluate(place, {&value, 1});
+      fast.Evaluate(place.data(), {&value, 1});
       ASSERT_EQ(value, MixByVolumes(positions, values, place))
           << place[0] << " " << place[1] << " " << place[2];
     }
