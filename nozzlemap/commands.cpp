@@ -1,5 +1,7 @@
 #include "nozzlemap/commands.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -30,36 +32,37 @@ class Bytes {
 // Bytes equal to the first one, itself included; `bytes` is not empty.
 size_t RunLength(std::span<const uint8_t> bytes) {
   const size_t limit = std::min(bytes.size(), kLongestRun);
-  if (limit == 1 || bytes[1] != bytes[0]) return 1;
   const uint64_t same = 0x0101010101010101u * bytes[0];
   size_t run = 1;
   for (uint64_t word; run + sizeof(word) <= limit; run += sizeof(word)) {
     std::memcpy(&word, bytes.data() + run, sizeof(word));
-    if (word != same) break;
+    if (word != same) return run + static_cast<size_t>(std::countr_zero(word ^ same)) / 8;
   }
   while (run < limit && bytes[run] == bytes[0]) ++run;
   return run;
 }
 
-// Bytes ahead of the first one that equals its successor, `most` at most.
-size_t SingleBytes(std::span<const uint8_t> bytes, size_t most) {
-  constexpr uint64_t kOnes = 0x0101010101010101u;
-  if (bytes.size() > most) bytes = bytes.first(most + 1);
-  size_t at = 0;
-  for (uint64_t word, next; at + sizeof(word) < bytes.size(); at += sizeof(word)) {
-    std::memcpy(&word, bytes.data() + at, sizeof(word));
-    std::memcpy(&next, bytes.data() + at + 1, sizeof(next));
-    const uint64_t differ = word ^ next;
-    const uint64_t equal = (differ - kOnes) & ~differ & kOnes << 7;  // the lowest bit set is right
-    if (equal) return at + static_cast<size_t>(std::countr_zero(equal)) / 8;
+// Where in line[from, to) the first run of `shortest` bytes begins; `to` when there is none.
+size_t FindRun(std::span<const uint8_t> line, size_t from, size_t to, size_t shortest) {
+  const auto load = [&](size_t at) {
+    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(line.data() + at));
+  };
+  for (; from < to && from + 15 + shortest <= line.size(); from += 16) {
+    const __m128i bytes = load(from);
+    __m128i equal = _mm_cmpeq_epi8(bytes, bytes);
+    for (size_t i = 1; i < shortest; ++i) equal = _mm_and_si128(equal, _mm_cmpeq_epi8(bytes, load(from + i)));
+    if (const int found = _mm_movemask_epi8(equal))
+      return std::min(from + static_cast<size_t>(std::countr_zero(static_cast<unsigned>(found))), to);
   }
-  while (at < bytes.size() && (at + 1 == bytes.size() || bytes[at] != bytes[at + 1])) ++at;
-  return std::min(at, most);
+  for (; from < to; ++from)
+    if (RunLength(line.subspan(from)) >= shortest) return from;
+  return to;
 }
 
-void AppendLiteral(std::span<const uint8_t> bytes, std::vector<uint8_t>& code) {
-  code.push_back(uint8_t(bytes.size() - 1));
-  code.insert(code.end(), bytes.begin(), bytes.end());
+uint8_t* WriteLiteral(std::span<const uint8_t> bytes, uint8_t* to) {
+  *to++ = uint8_t(bytes.size() - 1);
+  std::memcpy(to, bytes.data(), bytes.size());
+  return to + bytes.size();
 }
 
 void CheckRaster(int64_t bytes, int64_t lines, int error) {
@@ -70,41 +73,26 @@ void CheckRaster(int64_t bytes, int64_t lines, int error) {
 
 void NmPackBits(std::span<const uint8_t> line, int mode, std::vector<uint8_t>& code) {
   const size_t shortest = std::abs(mode);
-  size_t known_run = 0;  // measured already at the end of the last literal stretch
-  while (line.size() >= shortest) {
-    const size_t run = known_run ? known_run : RunLength(line);
-    known_run = 0;
-    if (run >= shortest) {
-      code.push_back(uint8_t(1 - int(run)));
-      code.push_back(line[0]);
-      line = line.subspan(run);
-      if (line.empty()) return;
-      continue;
+  const size_t size = code.size();
+  code.resize(size + 2 * line.size() + 1);  // never more
+  uint8_t* to = code.data() + size;
+  while (line.size() >= shortest && !line.empty()) {
+    const size_t most = std::min(line.size(), kLongestLiteral);
+    size_t literal = FindRun(line, 0, most, shortest);
+    // One of the two coders overlooks a run that begins in a literal's first bytes.
+    if (mode > 0 && literal > 0 && literal < shortest) literal = FindRun(line, shortest, most, shortest);
+    if (literal > 0) {
+      to = WriteLiteral(line.first(literal), to);
+      line = line.subspan(literal);
+      if (literal == most) continue;
     }
-    size_t literal = mode > 0 ? shortest : run;
-    while (literal < line.size()) {
-      const size_t singles =
-          shortest > 1 ? SingleBytes(line.subspan(literal), kLongestLiteral + 1 - literal) : 0;
-      if (singles == 0) {
-        const size_t next = RunLength(line.subspan(literal));
-        if (next >= shortest) {
-          known_run = next;
-          break;
-        }
-        literal += next;
-      } else {
-        literal += singles;
-      }
-      if (literal > kLongestLiteral) {
-        known_run = literal - kLongestLiteral;
-        literal = kLongestLiteral;
-        break;
-      }
-    }
-    AppendLiteral(line.first(literal), code);
-    line = line.subspan(literal);
+    const size_t run = RunLength(line);
+    *to++ = uint8_t(1 - int(run));
+    *to++ = line[0];
+    line = line.subspan(run);
   }
-  if (!line.empty()) AppendLiteral(line, code);
+  if (!line.empty()) to = WriteLiteral(line, to);
+  code.resize(static_cast<size_t>(to - code.data()));
 }
 
 void NmPackBlank(int64_t bytes, int mode, std::vector<uint8_t>& code) {

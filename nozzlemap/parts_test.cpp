@@ -1,6 +1,9 @@
 // Exact values of the engine's parts, where a page alone wouldn't show which of them is wrong.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <random>
+
 #include "nozzlemap/commands.h"
 #include "nozzlemap/logic.h"
 #include "nozzlemap/masks.h"
@@ -12,6 +15,49 @@ namespace qxhr {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
+
+// The code as it is defined, byte by byte.
+Bytes PackPlainly(const Bytes& line, int mode) {
+  const size_t shortest = std::abs(mode);
+  Bytes code;
+  size_t at = 0;
+  const auto run_at = [&](size_t from) {
+    size_t run = 1;
+    while (run < 128 && from + run < line.size() && line[from + run] == line[from]) ++run;
+    return run;
+  };
+  const auto add_literal = [&](size_t length) {
+    code.push_back(uint8_t(length - 1));
+    code.insert(code.end(), line.begin() + at, line.begin() + at + length);
+    at += length;
+  };
+  while (at < line.size() && line.size() - at >= shortest) {
+    if (const size_t run = run_at(at); run >= shortest) {
+      code.insert(code.end(), {uint8_t(1 - int(run)), line[at]});
+      at += run;
+      continue;
+    }
+    size_t literal = mode > 0 ? shortest : run_at(at);
+    while (literal < 127 && at + literal < line.size() && run_at(at + literal) < shortest) ++literal;
+    add_literal(literal);
+  }
+  if (at < line.size()) add_literal(line.size() - at);
+  return code;
+}
+
+TEST(RunLengthCode, EqualsThePlainCoderOnAnyLine) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 20000; ++i) {
+    const int values = 1 + random() % 3, stays = random() % 8;
+    Bytes line(random() % 400), code;
+    for (size_t x = 1; x < line.size(); ++x)
+      line[x] = int(random() % 8) < stays ? line[x - 1] : uint8_t(random() % values);
+    const int mode = i % 4 ? 3 - int(random() % 7) : int(random() % 256) - 128;
+    if (mode == 0) continue;
+    NmPackBits(line, mode, code);
+    ASSERT_EQ(code, PackPlainly(line, mode)) << "mode " << mode << ", line " << i;
+  }
+}
 
 TEST(RunLengthCode, CodesRunsAndLiterals) {
   const struct {
