@@ -7,8 +7,7 @@
 namespace qxhr {
 namespace {
 
-constexpr uint32_t kVersion16 = 0x10006, kNoVersion = UINT32_MAX;
-constexpr int32_t kStartAtOnce = 1, kMovesByJob = 4;  // engine flags next to kNmRecords
+constexpr uint32_t kNoVersion = UINT32_MAX;
 constexpr int kSettingNotApplied = 10131, kSettingWithoutValue = 10132;
 
 }  // namespace
@@ -50,8 +49,8 @@ int NmCoreJob::ApplySetting(const NM_EXPARAM& param) {
     int32_t id;
     uint32_t since;
   } kSettings[] = {{kNmWorkValue, kNoVersion},
-                   {kNmInkShifts, kVersion16},
-                   {kNmUsedGroups, kVersion16},
+                   {kNmInkShifts, kNmVersion16},
+                   {kNmUsedGroups, kNmVersion16},
                    {kNmMaskFilter, kNoVersion},
                    {kNmRowShifts, kNoVersion}};
   const auto known = std::find_if(std::begin(kSettings), std::end(kSettings), [&](const auto& setting) {
@@ -123,13 +122,6 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
   logic_.StartPage(page_lines_, codes);
   masks_.StartPage(codes);
   scan_position_ = logic_.FirstScan();
-  if (resource_.has(kNmUnitBottomStart)) {
-    try {
-      logic_.BottomStart();
-    } catch (const NmError&) {
-      // The page has no place where it could change to the mode for its bottom, and prints all the same.
-    }
-  }
   UpdateNeededLines();
 
   const bool blank_rows_too = records() && writer_->keep_blank_lines;
@@ -143,11 +135,11 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
   feed_count_ = 0;
   AccumulateFeed();
 
-  start_position_due_ = resource_.has(kNmUnitStartPosition) && !(setup_.flags & kMovesByJob);
-  const bool at_once = start_position_due_ && setup_.flags & kStartAtOnce;
+  start_position_due_ = resource_.has(kNmUnitStartPosition) && !records();
+  const bool at_once = start_position_due_ && setup_.flags & kNmStartAtOnce;
   writer_->StartPage(scan_position_, at_once);
   start_position_due_ &= !at_once;
-  if (setup_.flags & kMovesByJob) {
+  if (records()) {
     writer_->vertical_position = scan_position_;
     writer_->pending_move = 0;
   }
@@ -248,7 +240,7 @@ void NmCoreJob::RunScans() {
       UpdateNeededLines();
       continue;
     }
-    if (!(setup_.flags & kMovesByJob) && logic_.IsSpecialScan(scan_count_)) {
+    if (!records() && logic_.IsSpecialScan(scan_count_)) {
       writer_->AdvancePass(false);
       ++scan_count_;
       continue;
@@ -258,7 +250,7 @@ void NmCoreJob::RunScans() {
     scans_ended_ = !logic_.NextScan(scan_position_);
     ++scan_count_;
     UpdateNeededLines();
-    if (setup_.flags & kMovesByJob) {
+    if (records()) {
       if (logic_.IsSpecialScan(scan_count_)) {
         writer_->AdvancePass(last);
         ++scan_count_;

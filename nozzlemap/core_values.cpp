@@ -5,11 +5,6 @@
 #include "nozzlemap/record_writer.h"
 
 namespace qxhr {
-namespace {
-
-constexpr uint32_t kVersion15 = 0x10005, kVersion16 = 0x10006;
-
-}  // namespace
 
 NmGeometry NmCoreJob::Geometry() const {
   NmGeometry g{};
@@ -72,19 +67,19 @@ void NmCoreJob::GetValue(int32_t kind, void* record) {
       NmCheck(resource_.reported_position > -2, 30829);
       return answer(int64_t{resource_.reported_position} + host_top);
     case kNmGeometry:
-      check(open, kVersion16);
+      check(open, kNmVersion16);
       *static_cast<NmGeometry*>(record) = Geometry();
       return;
     case kNmScanState:
-      check(page, kVersion16);
+      check(page, kNmVersion16);
       NmCheck(scan_count_ == 0, 10601);
       *static_cast<NmScanState*>(record) = ScanState();
       return;
     case kNmOutputLineBytes:
-      check(page, kVersion16);
+      check(page, kNmVersion16);
       return answer(buffer_->line_bytes());
     case kNmScanCount:
-      check(open, kVersion16);
+      check(open, kNmVersion16);
       return answer(logic_.plan().scans());
     default:
       throw NmError(10105);
@@ -113,7 +108,7 @@ void NmCoreJob::SetValue(int32_t kind, const void* record) {
       return SetPageLength(NmValueOf<int32_t>(record));
     case kNmMargins: {
       const auto margins = NmValueOf<NmMargins>(record);
-      NmCheck(setup_.version >= kVersion15 && host_margins(), 10106);
+      NmCheck(setup_.version >= kNmVersion15 && host_margins(), 10106);
       NmCheck(state_ == kNmJobOpen, 10505);
       const int64_t lines = int64_t{setup_.length} - margins.top - margins.bottom;
       NmCheck(margins.top >= 0 && margins.bottom >= 0 && lines >= queries_.MinimumLength(), 10106);
@@ -122,7 +117,7 @@ void NmCoreJob::SetValue(int32_t kind, const void* record) {
     }
     case kNmWriterFlags: {
       const auto flags = NmValueOf<NmWriterFlags>(record);
-      NmCheck(setup_.version >= kVersion15, 10106);
+      NmCheck(setup_.version >= kNmVersion15, 10106);
       NmCheck(state_ == kNmJobOpen, 10505);
       if (writer_->keeps_records()) return;
       writer_->suppress = flags.suppress;
@@ -130,7 +125,7 @@ void NmCoreJob::SetValue(int32_t kind, const void* record) {
       return;
     }
     case kNmBindBuffers:
-      NmCheck(setup_.version >= kVersion16, 10106);
+      NmCheck(setup_.version >= kNmVersion16, 10106);
       NmCheck(open, 10504);
       if (records())
         static_cast<NmRecordWriter&>(*writer_).BindBuffers(*static_cast<const NmHostBuffers*>(record));

@@ -7,9 +7,6 @@
 namespace qxhr {
 namespace {
 
-constexpr uint32_t kVersion14 = 0x10004, kVersion16 = 0x10006;
-constexpr uint32_t kLowestVersion = 0x10000, kHighestVersion = 0x10007;
-
 template <class Work>
 int Code(Work&& work) noexcept {
   try {
@@ -24,10 +21,10 @@ int Code(Work&& work) noexcept {
   }
 }
 
-int32_t EngineFlags(int32_t instruction) {
+// What a kind of job doesn't have is ignored.
+int32_t JobFlags(int32_t instruction) {
   if (instruction & kNmSimpleTransform) return instruction & (kNmSimpleTransform | kNmWithResource);
-  if (instruction & kNmRecords) return kNmRecords | 4;
-  return instruction & 1;
+  return instruction & (instruction & kNmRecords ? kNmRecords : kNmStartAtOnce);
 }
 
 void CheckSimple(const NM_IDENTIFIER& identifier, const NM_PRINTDATA_INFO& data, const NM_OPTION& option) {
@@ -58,14 +55,14 @@ int NM_StartJob(std::unique_ptr<NmJob>& job, const NM_IDENTIFIER* identifier, co
   return Code([&] {
     NmCheck(identifier && data && option && value, 10101);
     const uint32_t version = identifier->major_version * 0x10000u + identifier->minor_version;
-    NmCheck(version >= kLowestVersion && version <= kHighestVersion, 10130);
+    NmCheck(version >= kNmVersion10 && version <= kNmVersion17, 10130);
     const bool simple = option->instruction & kNmSimpleTransform;
     if (simple)
       CheckSimple(*identifier, *data, *option);
     else
       CheckCore(*identifier, *data, *option, environment);
 
-    NmJobSetup setup{version >= kVersion14 ? identifier->unit_expanded_no : identifier->unit_no,
+    NmJobSetup setup{version >= kNmVersion14 ? identifier->unit_expanded_no : identifier->unit_no,
                      identifier->paper_source,
                      version,
                      data->h_size,
@@ -73,10 +70,10 @@ int NM_StartJob(std::unique_ptr<NmJob>& job, const NM_IDENTIFIER* identifier, co
                      data->ink_num,
                      option->correction,
                      {option->p_shift, option->p_shift + data->ink_num},
-                     EngineFlags(option->instruction),
+                     JobFlags(option->instruction),
                      {},
                      environment};
-    if (version >= kVersion16 && option->exparams_num > 0) {
+    if (version >= kNmVersion16 && option->exparams_num > 0) {
       NmCheck(simple || option->exparams, 10113);
       setup.exparams = {option->exparams, size_t(option->exparams_num)};
     }
@@ -92,7 +89,7 @@ int NM_StartJob(std::unique_ptr<NmJob>& job, const NM_IDENTIFIER* identifier, co
     }
     value->offarea_top = int16_t(top);
     value->offarea_bottom = int16_t(bottom);
-    if (version < kVersion16) return;
+    if (version < kNmVersion16) return;
     value->offarea_top32 = top;
     value->offarea_bottom32 = bottom;
   });

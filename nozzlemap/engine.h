@@ -73,6 +73,10 @@ struct NmEnvironment {
   std::function<std::vector<uint8_t>(int32_t key)> resource;  // a resource item; empty when there is none
 };
 
+// The interface's versions: major * 65536 + minor. Later ones know more settings, answers and records.
+constexpr uint32_t kNmVersion10 = 0x10000, kNmVersion14 = 0x10004, kNmVersion15 = 0x10005,
+                   kNmVersion16 = 0x10006, kNmVersion17 = 0x10007;
+
 struct NM_IDENTIFIER {
   uint8_t unit_no;  // read below version 1.4
   int32_t paper_source;
@@ -114,12 +118,17 @@ struct NmRowShifts {  // of nozzle rows by their codes, in inches: distances / u
   const int32_t *distances, *units;
 };
 
-enum NmInstruction : int32_t { kNmSimpleTransform = 0x08, kNmWithResource = 0x10, kNmRecords = 0x20 };
+enum NmInstruction : int32_t {
+  kNmStartAtOnce = 0x01,  // a page's start position doesn't wait for its first dot
+  kNmSimpleTransform = 0x08,
+  kNmWithResource = 0x10,  // of the simple transform
+  kNmRecords = 0x20        // the host moves the paper, see record_writer.h
+};
 
 struct NM_OPTION {
   int16_t correction;     // micrometres
   const int8_t* p_shift;  // one per ink
-  int32_t instruction;    // NmInstruction, and 1: the page's start position is sent at once
+  int32_t instruction;    // NmInstruction
   int32_t exparams_num;
   NM_EXPARAM* exparams;
 };
@@ -140,11 +149,11 @@ struct NM_RASTERDATA {
 // What NM_StartJob makes of its records.
 struct NmJobSetup {
   int32_t unit, paper_source;
-  uint32_t version;  // major * 65536 + minor
+  uint32_t version;
   int32_t h_size, length, ink_num;
   int32_t correction;
   std::vector<int8_t> shifts;
-  int32_t flags;
+  int32_t flags;  // NmInstruction, those that the job has
   std::span<NM_EXPARAM> exparams;
   NmEnvironment environment;
 };

@@ -11,22 +11,6 @@
 
 namespace qxhr {
 
-enum NmMaskFlag : uint32_t {
-  kNmMaskRotating63 = 0x1,  // 64-bit patterns that turn from row to row, by a sequence of 63 or 31 steps
-  kNmMaskRotating31 = 0x2,
-  kNmMaskSpread63 = 0x4,
-  kNmMaskSpread31 = 0x8,
-  kNmMaskWordByParity = 0x10,  // one byte for the whole line; scans take its sides in turn
-  kNmMaskWord = 0x20,
-  kNmMaskThreshold = 0x40,
-  kNmMaskStored = 0x200,
-  kNmMaskPattern = 0x24F,  // any of the families that have rows
-  kNmMaskRowsFromEnd = 0x1000,
-  kNmMaskSecondPhase = 0x2000,
-  kNmMaskLevels = 0x4000,  // a range of levels instead of a value for each row
-  kNmMaskFirstPhase = 0x8000
-};
-
 // Repeats along the line; reading may begin anywhere in the first period.
 struct NmMaskRow {
   const uint8_t* bytes = nullptr;  // two periods; null: no mask

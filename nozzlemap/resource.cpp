@@ -3,85 +3,15 @@
 #include <algorithm>
 #include <bit>
 
-#include "common/byte_reader.h"
+#include "nozzlemap/resource_cursor.h"
 
 namespace qxhr {
 namespace {
 
-// The item's bytes one after another. Older format versions store some numbers in fewer bytes.
-class Cursor {
- public:
-  Cursor(std::span<const uint8_t> item, uint64_t at)
-      : bytes_(item), major_(bytes_.I16(0)), minor_(bytes_.I16(2)), at_(at) {}
-
-  bool From(int minor) const { return major_ >= 2 || (major_ == 1 && minor_ >= minor); }
-  uint64_t at() const { return at_; }
-  void MoveTo(uint64_t at) { at_ = at; }
-  void Skip(uint64_t bytes) { Raw(bytes); }
-
-  template <class T>
-  T Take() {
-    const T value = bytes_.Get<T>(at_);
-    at_ += sizeof(T);
-    return value;
-  }
-  // Narrow before version 1.`since`, Wide from then on.
-  template <class Narrow, class Wide>
-  int64_t Number(int since) {
-    return From(since) ? int64_t(Take<Wide>()) : int64_t(Take<Narrow>());
-  }
-  int Count() {
-    const int count = Take<int16_t>();
-    if (count < 0) throw BadResource("negative count");
-    return count;
-  }
-  std::span<const uint8_t> Raw(uint64_t length) {
-    const auto bytes = bytes_.Bytes(at_, length);
-    at_ += length;
-    return bytes;
-  }
-  std::vector<uint8_t> Bytes(uint64_t count) {
-    const auto bytes = Raw(count);
-    return {bytes.begin(), bytes.end()};
-  }
-  template <class T, class Value = int>
-  std::vector<Value> List(uint64_t count) {
-    if (!bytes_.Holds(at_, count, sizeof(T))) throw BadResource();
-    std::vector<Value> values(count);
-    for (Value& value : values) value = Value(Take<T>());
-    return values;
-  }
-  // Numbers in as many bytes as the largest of them needs.
-  std::vector<int32_t> Packed(int count) {
-    if (!From(9)) return List<int16_t, int32_t>(count);
-    if (count == 0) return {};
-    const int width = Take<uint8_t>();
-    NmCheck(width >= 1 && width <= 4, 20808);
-    if (!bytes_.Holds(at_, count, width)) throw BadResource();
-    std::vector<int32_t> values(count);
-    for (int32_t& value : values) {
-      uint32_t bits = 0;
-      for (int i = 0; i < width; ++i) bits |= uint32_t{Take<uint8_t>()} << (8 * i);
-      value = int32_t(bits << (32 - 8 * width)) >> (32 - 8 * width);
-    }
-    return values;
-  }
-
- private:
-  ByteReader bytes_;
-  int major_, minor_;
-  uint64_t at_;
-};
-
-int AtLeastOne(int value) {
-  if (value < 1) throw BadResource("a number that must not be 0");
-  return value;
-}
-
 // Entries that lie back to back behind a list of their sizes.
 class Entries {
  public:
-  Entries(Cursor& c, int count) : sizes_(c.List<uint32_t, uint32_t>(count)), start_(c.at()) {}
+  Entries(NmCursor& c, int count) : sizes_(c.List<uint32_t, uint32_t>(count)), start_(c.at()) {}
   uint64_t Position(size_t index) const {
     uint64_t at = start_;
     for (size_t i = 0; i < index; ++i) at += sizes_[i];
@@ -95,7 +25,7 @@ class Entries {
 };
 
 // Moves to the entry of a print unit and answers how many bytes of other entries follow it.
-uint64_t FindUnit(Cursor& c, int32_t unit, int error) {
+uint64_t FindUnit(NmCursor& c, int32_t unit, int error) {
   const int count = c.Take<int16_t>();
   NmCheck(count >= 1, error);
   std::vector<uint32_t> numbers;
@@ -109,7 +39,7 @@ uint64_t FindUnit(Cursor& c, int32_t unit, int error) {
 
 enum TableFlag { kInkShiftScale = 8, kInkShiftRows = 16, kRowKinds = 32 };
 
-NmByteTable ReadStoredMask(Cursor& c) {
+NmByteTable ReadStoredMask(NmCursor& c) {
   const uint32_t flags = c.From(4) ? c.Take<uint32_t>() : 0;
   NmByteTable table;
   table.width = c.Take<int8_t>();
@@ -122,7 +52,7 @@ NmByteTable ReadStoredMask(Cursor& c) {
   return table;
 }
 
-NmByteTable ReadThresholds(Cursor& c) {
+NmByteTable ReadThresholds(NmCursor& c) {
   NmByteTable table;
   table.width = c.Take<int8_t>();
   table.height = c.Take<int8_t>();
@@ -133,7 +63,7 @@ NmByteTable ReadThresholds(Cursor& c) {
 }
 
 // Tables that no operation of the engine asks for.
-void SkipHeadTables(Cursor& c) {
+void SkipHeadTables(NmCursor& c) {
   const bool list = c.From(4) ? c.Take<uint32_t>() & 1 : true;
   const auto skip_tables = [&] {
     const uint64_t rows = c.Count(), columns = c.Count(), tables = c.Take<uint8_t>();
@@ -147,10 +77,10 @@ void SkipHeadTables(Cursor& c) {
   c.Skip(width * count * (c.From(4) ? c.Take<uint8_t>() : 1));
 }
 
-void ReadHead(Cursor& c, NmResource& r) {
-  r.length_unit = AtLeastOne(c.Take<int16_t>());
+void ReadHead(NmCursor& c, NmResource& r) {
+  r.length_unit = c.Positive<int16_t>();
   r.page_rest = c.Take<int32_t>();
-  const int groups = AtLeastOne(c.Take<int16_t>()), rows = c.Count();
+  const int groups = c.Positive<int16_t>(), rows = c.Count();
   r.top_off = int32_t(c.Number<int16_t, int32_t>(9));
   r.bottom_off = int32_t(c.Number<int16_t, int32_t>(9));
   const int tables = c.From(3) ? c.Take<uint16_t>() : 0;
@@ -183,31 +113,32 @@ void ReadHead(Cursor& c, NmResource& r) {
   if (lists & 0x400) SkipHeadTables(c);
 }
 
-NmMaskDefinition ReadMask(Cursor& c) {
+NmMaskDefinition ReadMask(NmCursor& c) {
   NmMaskDefinition mask;
   mask.flags = uint32_t(c.Number<uint16_t, uint32_t>(10));
   mask.rows = c.Take<int16_t>();
-  if (!(mask.flags & 0x420C) && mask.rows > 0) mask.values = c.List<int16_t, int16_t>(mask.rows);
-  if (mask.flags & 0x40) {
+  constexpr uint32_t kWithoutValues = kNmMaskSpread63 | kNmMaskSpread31 | kNmMaskStored | kNmMaskLevels;
+  if (!(mask.flags & kWithoutValues) && mask.rows > 0) mask.values = c.List<int16_t, int16_t>(mask.rows);
+  if (mask.flags & kNmMaskThreshold) {
     mask.width = c.Take<int16_t>();
     mask.table = c.Take<uint8_t>();
     mask.step = c.Take<uint8_t>();
   }
-  if (mask.flags & 0x4000) {
+  if (mask.flags & kNmMaskLevels) {
     c.Skip(2);
     mask.low = c.Take<int16_t>();
     mask.high = c.Take<int16_t>();
   }
-  if (mask.flags & 0x200) {
+  if (mask.flags & kNmMaskStored) {
     mask.stored_width = c.Take<int16_t>();
     mask.stored_table = int(c.Number<uint8_t, int16_t>(7));
   }
-  if (mask.flags & 0x1000) c.Skip(1);
+  if (mask.flags & kNmMaskRowsFromEnd) c.Skip(1);
   return mask;
 }
 
 // The ink codes of the tables' rows: the layout's codes from the last one back.
-std::vector<uint8_t> TableInks(const Cursor& c, const NmResource& r, int error) {
+std::vector<uint8_t> TableInks(const NmCursor& c, const NmResource& r, int error) {
   const size_t rows = r.row_distances.size();
   if (!c.From(3) || rows == 0) return {};
   std::vector<uint8_t> inks;
@@ -224,7 +155,7 @@ std::vector<uint8_t> TableInks(const Cursor& c, const NmResource& r, int error) 
   return inks;
 }
 
-void ReadNozzleMask(Cursor& c, NmResource& r) {
+void ReadNozzleMask(NmCursor& c, NmResource& r) {
   NmTblNozzleMask& table = r.nozzle_mask;
   table.enabled = true;
   table.steps = c.Count();
@@ -240,11 +171,11 @@ void ReadNozzleMask(Cursor& c, NmResource& r) {
 }
 
 // The blocks that a unit has or has not, by its flags.
-void ReadUnitBlocks(Cursor& c, NmResource& r) {
+void ReadUnitBlocks(NmCursor& c, NmResource& r) {
   if (r.flags & 1u << 11) c.Skip(8);
   if (r.has(kNmUnitCycleList)) {
     r.cycle_factor = c.Take<int16_t>();
-    r.cycle_list = c.List<int16_t>(AtLeastOne(c.Take<int16_t>()));
+    r.cycle_list = c.List<int16_t>(c.Positive<int16_t>());
     r.cycle_positions = c.List<int16_t>(uint64_t(r.cycle_list.size()) * r.slices);
   }
   if (r.has(kNmUnitInkMasks)) {
@@ -253,7 +184,7 @@ void ReadUnitBlocks(Cursor& c, NmResource& r) {
   }
   if (r.has(kNmUnitSubRows)) {
     r.sub_row_kind = c.Take<uint8_t>();
-    r.sub_rows = AtLeastOne(c.Take<int16_t>());
+    r.sub_rows = c.Positive<int16_t>();
     r.sub_row_codes = c.Bytes(uint64_t(r.groups()) * r.ink_positions * r.sub_rows);
     for (int& nozzles : r.group_nozzles) nozzles *= r.sub_rows;
     for (int& nozzles : r.group_overlaps) nozzles *= r.sub_rows;
@@ -261,7 +192,7 @@ void ReadUnitBlocks(Cursor& c, NmResource& r) {
   }
   if (r.has(kNmUnitFeedUnits)) {
     r.feed_unit = c.Take<int16_t>();
-    r.feed_values = c.List<int16_t>(AtLeastOne(c.Take<int16_t>()));
+    r.feed_values = c.List<int16_t>(c.Positive<int16_t>());
   }
   if (r.has(kNmUnitPositions)) {
     c.Skip(2);
@@ -270,12 +201,12 @@ void ReadUnitBlocks(Cursor& c, NmResource& r) {
     r.positions.inks = c.Bytes(count);
     r.positions.shifts = c.List<int16_t>(count);
   }
-  if (r.flags & 1u << 16) ReadNozzleMask(c, r);
-  if (r.flags & 1u << 17) {
+  if (r.has(kNmUnitNozzleMask)) ReadNozzleMask(c, r);
+  if (r.has(kNmUnitNozzleList)) {
     r.nozzle_list.value = c.Take<int16_t>();
     r.nozzle_list.nozzles = c.List<int16_t>(std::max<int>(c.Take<int16_t>(), 0));
   }
-  if (r.flags & 1u << 18) {
+  if (r.has(kNmUnitMaskFilter)) {
     r.mask_filter.enabled = true;
     for (int lists = c.Count(); lists > 0; --lists)
       r.mask_filter.lists.push_back(c.List<int16_t, int16_t>(c.Count()));
@@ -293,7 +224,7 @@ struct ModeKey {
   bool operator==(const ModeKey&) const = default;
 };
 
-ModeKey ReadKey(Cursor& c) {
+ModeKey ReadKey(NmCursor& c) {
   const uint32_t a = c.Take<uint32_t>();
   return {a, c.From(2) ? c.Take<uint32_t>() : 0};
 }
@@ -302,12 +233,12 @@ ModeKey ReadKey(Cursor& c) {
 struct Source {
   int index, count;
   template <class T>
-  int32_t Pick(Cursor& c) const {
+  int32_t Pick(NmCursor& c) const {
     return c.List<T, int32_t>(count)[index];
   }
 };
 
-std::vector<ModeKey> ReadModeKeys(Cursor& c, NmResource& r, const Source& source, int slots) {
+std::vector<ModeKey> ReadModeKeys(NmCursor& c, NmResource& r, const Source& source, int slots) {
   std::vector<ModeKey> keys;
   for (int s = 0; s < source.count; ++s) {
     for (int slot = 0; slot < 4; ++slot) {
@@ -323,10 +254,10 @@ std::vector<ModeKey> ReadModeKeys(Cursor& c, NmResource& r, const Source& source
 }
 
 // The unit's entry; answers the keys of its modes.
-std::vector<ModeKey> ReadUnit(Cursor& c, NmResource& r, int32_t paper_source, Source& source) {
-  r.resolution_x = AtLeastOne(c.Take<int16_t>());
-  r.resolution_y = AtLeastOne(c.Take<int16_t>());
-  r.bits = AtLeastOne(c.Take<uint16_t>());
+std::vector<ModeKey> ReadUnit(NmCursor& c, NmResource& r, int32_t paper_source, Source& source) {
+  r.resolution_x = c.Positive<int16_t>();
+  r.resolution_y = c.Positive<int16_t>();
+  r.bits = c.Positive<uint16_t>();
   if (r.bits > 2) throw BadResource();
   r.fold_cycle = c.Take<int16_t>();
   r.slices = c.Take<uint16_t>();
@@ -369,20 +300,20 @@ std::vector<ModeKey> ReadUnit(Cursor& c, NmResource& r, int32_t paper_source, So
   return ReadModeKeys(c, r, source, entry_flags & 0xF);
 }
 
-void EnableTables(const Cursor& c, NmResource& r) {
+void EnableTables(const NmCursor& c, NmResource& r) {
   const bool always = !c.From(8);
-  if (always || r.flags & 1u << 22) {
+  if (always || r.has(kNmUnitInkShift)) {
     r.ink_shift.inks = TableInks(c, r, 180100);
     r.ink_shift.enabled = r.ink_shift.scale && !r.ink_shift.source_rows.empty();
   }
-  if (always || r.flags & 1u << 23) {
+  if (always || r.has(kNmUnitGroupSwitch)) {
     r.group_switch.inks = TableInks(c, r, 190100);
     r.group_switch.enabled = !r.group_switch.kinds.empty();
   }
   if (r.mask_filter.enabled) r.mask_filter.inks = TableInks(c, r, 200100);
 }
 
-NmRule ReadRule(Cursor& c, bool windows) {
+NmRule ReadRule(NmCursor& c, bool windows) {
   NmRule rule;
   rule.code = c.Take<int16_t>();
   if (!c.From(7) && rule.code >= 20) rule.code = rule.code % 20 + rule.code / 20 * 200;
@@ -408,7 +339,7 @@ NmRule ReadRule(Cursor& c, bool windows) {
   return rule;
 }
 
-NmMode ReadMode(Cursor& c) {
+NmMode ReadMode(NmCursor& c) {
   NmMode mode;
   mode.pitch = c.Take<int16_t>();
   mode.top_offset = int32_t(c.Number<int16_t, uint32_t>(6));
@@ -452,7 +383,7 @@ NmMode ReadMode(Cursor& c) {
   return mode;
 }
 
-void ReadModes(Cursor& c, NmResource& r, const std::vector<ModeKey>& wanted) {
+void ReadModes(NmCursor& c, NmResource& r, const std::vector<ModeKey>& wanted) {
   const int count = c.Count();
   std::vector<ModeKey> keys;
   for (int i = 0; i < count; ++i) keys.push_back(ReadKey(c));
@@ -466,7 +397,7 @@ void ReadModes(Cursor& c, NmResource& r, const std::vector<ModeKey>& wanted) {
   c.MoveTo(entries.Position(count));
 }
 
-void ReadCommands(Cursor& c, NmResource& r, const Source& source) {
+void ReadCommands(NmCursor& c, NmResource& r, const Source& source) {
   r.head_lines = source.Pick<int32_t>(c);
   NmCommandInfo& commands = r.commands;
   commands.bits = r.bits & 0xFF;
@@ -475,9 +406,9 @@ void ReadCommands(Cursor& c, NmResource& r, const Source& source) {
   commands.compression = c.Take<int8_t>();
   const int vsl_f = c.Count();
   commands.base_unit = c.Take<int16_t>();
-  commands.resolution_x = AtLeastOne(c.Take<int16_t>());
-  commands.resolution_y = AtLeastOne(c.Take<int16_t>());
-  r.fire_resolution = AtLeastOne(c.Take<int16_t>());
+  commands.resolution_x = c.Positive<int16_t>();
+  commands.resolution_y = c.Positive<int16_t>();
+  r.fire_resolution = c.Positive<int16_t>();
   commands.flags = c.Take<int16_t>();
   commands.vsl_f = c.Bytes(vsl_f);
   if (commands.flags & kNmRemapColours) {
@@ -492,7 +423,7 @@ void ReadCommands(Cursor& c, NmResource& r, const Source& source) {
 NmResource NmReadResource(std::span<const uint8_t> item, int32_t unit, int32_t paper_source) try {
   constexpr uint64_t kHeader = 16;
   NmCheck(!item.empty(), 20801);
-  Cursor c(item, kHeader);
+  NmCursor c(item, kHeader);
   const ByteReader header(item);
   NmCheck(header.U8(4) == 0, 20803);
   NmCheck(header.I16(0) >= 0 && header.I16(2) >= 0, 20805);

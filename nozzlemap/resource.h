@@ -16,7 +16,6 @@ namespace qxhr {
 
 enum NmUnitFlag : uint32_t {
   kNmUnitRescan = 1u << 0,
-  kNmUnitBottomStart = 1u << 1,
   kNmUnitStartPosition = 1u << 2,
   kNmUnitSkipTable = 1u << 5,
   kNmUnitPositions = 1u << 6,
@@ -25,7 +24,28 @@ enum NmUnitFlag : uint32_t {
   kNmUnitSubRows = 1u << 9,
   kNmUnitInkMasks = 1u << 10,  // a mask map for every ink
   kNmUnitCorrection = 1u << 12,
-  kNmUnitCycleList = 1u << 13
+  kNmUnitCycleList = 1u << 13,
+  kNmUnitNozzleMask = 1u << 16,
+  kNmUnitNozzleList = 1u << 17,
+  kNmUnitMaskFilter = 1u << 18,
+  kNmUnitInkShift = 1u << 22,
+  kNmUnitGroupSwitch = 1u << 23
+};
+
+enum NmMaskFlag : uint32_t {
+  kNmMaskRotating63 = 0x1,  // 64-bit patterns that turn from row to row, by a sequence of 63 or 31 steps
+  kNmMaskRotating31 = 0x2,
+  kNmMaskSpread63 = 0x4,
+  kNmMaskSpread31 = 0x8,
+  kNmMaskWordByParity = 0x10,  // one byte for the whole line; scans take its sides in turn
+  kNmMaskWord = 0x20,
+  kNmMaskThreshold = 0x40,
+  kNmMaskStored = 0x200,
+  kNmMaskPattern = 0x24F,  // any of the families that have rows
+  kNmMaskRowsFromEnd = 0x1000,
+  kNmMaskSecondPhase = 0x2000,
+  kNmMaskLevels = 0x4000,  // a range of levels instead of a value for each row
+  kNmMaskFirstPhase = 0x8000
 };
 
 enum NmModeFlag : uint32_t {
@@ -108,11 +128,11 @@ struct NmMode {
 
 // How the dots of a line that two scans print are shared between them.
 struct NmMaskDefinition {
-  uint32_t flags = 0;  // families, see masks.cpp
+  uint32_t flags = 0;  // NmMaskFlag
   int rows = 0;        // of a word mask: its mode
   std::vector<int16_t> values;
   int width = 0, table = 0, step = 0;  // threshold masks
-  int low = 0, high = 0;               // range of levels, with flag 0x4000
+  int low = 0, high = 0;               // kNmMaskLevels
   int stored_width = 0, stored_table = 0;
 };
 

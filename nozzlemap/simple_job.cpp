@@ -9,8 +9,6 @@
 namespace qxhr {
 namespace {
 
-constexpr uint32_t kVersion15 = 0x10005, kVersion17 = 0x10007;
-
 NmCommandInfo WriterInfo(int compression) {
   NmCommandInfo info;
   info.compression = compression;
@@ -224,7 +222,7 @@ void NmSimpleTransformJob::GetValue(int32_t kind, void* record) {
       NmCheck(open, 10504);
       return LayerInkCodes(*static_cast<const NmLayersInkCode*>(record));
     case kNmBandLines:
-      NmCheck(setup_.version >= kVersion15, 10105);
+      NmCheck(setup_.version >= kNmVersion15, 10105);
       NmCheck(state_ == kNmJobOpen, 10504);
       *static_cast<int32_t*>(record) = resource_.band_lines;
       return;
@@ -272,8 +270,8 @@ void NmSimpleTransformJob::SetValue(int32_t kind, const void* record) {
       break;
   }
   // What follows belongs to the job and is set between pages.
-  const uint32_t since = kind == kNmHeadNumber || kind == kNmWriterFlags ? kVersion15
-                         : kind == kNmHeadNumbers                        ? kVersion17
+  const uint32_t since = kind == kNmHeadNumber || kind == kNmWriterFlags ? kNmVersion15
+                         : kind == kNmHeadNumbers                        ? kNmVersion17
                                                                          : 0;
   NmCheck(setup_.version >= since, 10106);
   const auto check_state = [&] { NmCheck(state_ == kNmJobOpen, 10505); };

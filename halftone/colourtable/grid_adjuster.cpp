@@ -1,8 +1,6 @@
 #include "halftone/colourtable/grid_adjuster.h"
 
-#include <limits>
 #include <memory>
-#include <optional>
 
 #include "halftone/colourtable/grid_interpolator.h"
 #include "halftone/icc/cmm.h"
@@ -12,6 +10,7 @@ namespace {
 
 constexpr int32_t kHighQuality = 2;
 constexpr int32_t kAdjustmentOptions = CMM_OPTION_BLACK;
+constexpr size_t kMostSamples = INT32_MAX / sizeof(uint16_t);  // the engine counts a row's bytes in 32 bits
 
 template <auto Release>
 struct Releaser {
@@ -35,8 +34,6 @@ std::vector<int32_t> PlacesOfNodes(std::span<const GridAxis> axes, size_t nodes)
 // Through the profile, as samples of the table's own width.
 template <class Sample>
 bool Translate(std::span<const uint8_t> profile, size_t inputs, std::vector<int32_t>& places) {
-  const size_t stride = places.size() * sizeof(Sample);
-  if (stride > std::numeric_limits<int32_t>::max()) return false;
   const CMM_PROFILE_SOURCE source{CMM_SOURCE_MEMORY, profile.data(), static_cast<int32_t>(profile.size())};
   CMM_PROFILE_REF ref{nullptr, CMM_INTENT_RELATIVE};
   if (CMM_OpenProfile(&source, &ref)) return false;
@@ -51,14 +48,9 @@ bool Translate(std::span<const uint8_t> profile, size_t inputs, std::vector<int3
   constexpr int32_t kFormats[2][2] = {{0, 9}, {4, 11}};  // [bytes a sample - 1][inputs - 3]
   const int32_t format = kFormats[sizeof(Sample) - 1][inputs - 3];
   const auto samples = static_cast<int32_t>(inputs);
-  const CMM_BUFFER_FORMAT row{static_cast<int32_t>(places.size() / inputs),
-                              1,
-                              static_cast<int32_t>(stride),
-                              static_cast<int32_t>(stride),
-                              format,
-                              samples,
-                              format,
-                              samples};
+  const auto stride = static_cast<int32_t>(places.size() * sizeof(Sample));
+  const CMM_BUFFER_FORMAT row{
+      static_cast<int32_t>(places.size() / inputs), 1, stride, stride, format, samples, format, samples};
   CMM_PIXEL_TRANSFORM* pixels = nullptr;
   if (CMM_CreatePixelTransform(transform.get(), &row, 0, &pixels)) return false;
   const PixelTransform owner(pixels);
@@ -93,7 +85,9 @@ LutGridAdjuster::Code LutGridAdjuster::Run(CColorTableLut& lut) const {
 
   const std::vector<int32_t> values = lut.GetNodeData();
   const GridValues grid{values, lut.GetOutputChannelCount()};
-  std::vector<int32_t> places = PlacesOfNodes(axes, values.size() / grid.inks);
+  const size_t nodes = values.size() / grid.inks;
+  if (nodes > kMostSamples / inputs) return kNoGrid;
+  std::vector<int32_t> places = PlacesOfNodes(axes, nodes);
   const bool moved = lut.type() == CColorTableLut::kBytes ? Translate<uint8_t>(profile_, inputs, places)
                                                           : Translate<uint16_t>(profile_, inputs, places);
   if (!moved) return kNoProfile;

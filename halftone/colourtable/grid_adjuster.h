@@ -15,7 +15,7 @@ class LutGridAdjuster {
   enum Code : int32_t {
     kDone = 0,
     kNoProfile = 0x100001,  // or one that doesn't fit the table's inputs
-    kNoGrid = 0x100003,     // that can be interpolated
+    kNoGrid = 0x100003,     // that can be interpolated, or one too large for it
     kInputs = 0x100004
   };
 

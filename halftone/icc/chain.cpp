@@ -8,7 +8,7 @@
 namespace qxhr::icc {
 namespace {
 
-constexpr double kOne = 1 << 28;
+constexpr double kOne = 1 << kStageBits;
 
 bool OldLab(int version) { return version == 2; }
 
@@ -95,11 +95,11 @@ void EvaluateCurves(const CmmStage& stage, const Curves& curves, bool pass, bool
     const int64_t x = std::abs(int64_t{colour[i]});
     auto y = static_cast<int32_t>(x);
     if (curve.kind == Curve::kTable && !pass) {
-      const bool old_lightness =
-          i == 0 && curve.mode == 0 && stage.in == kLab && OldLab(stage.version) && curve.table.size() >= 256;
-      y = EvaluateTable(curve.table, curve.mode == 2 || old_lightness, x);
+      const bool old_lightness = i == 0 && curve.mode == kLutInput && stage.in == kLab &&
+                                 OldLab(stage.version) && curve.table.size() >= 256;
+      y = EvaluateTable(curve.table, curve.mode == kToneCurve || old_lightness, x);
     } else if (curve.kind == Curve::kFunction) {
-      y = EvaluateFunction(curve.function, y, 28, 28);
+      y = EvaluateFunction(curve.function, y, kStageBits, kStageBits);
     }
     if (colour[i] < 0) y = y < 1 ? 0 : gamut_check ? y : -y;
     colour[i] = y;
@@ -119,7 +119,7 @@ void EvaluateMatrix(const CmmStage& stage, const Matrix& matrix, Colour& colour)
 }
 
 void EvaluateClut(const CmmStage& stage, const Clut& clut, ClutReader& reader, Colour& colour) {
-  const ValueIo io{28, 28, colour.data(), colour.data()};
+  const ValueIo io{kStageBits, kStageBits, colour.data(), colour.data()};
   if (stage.in == kRgb) return reader.Tetrahedral(io);
   const bool even = std::equal(clut.grid.begin() + 1, clut.grid.end(), clut.grid.begin());
   if (stage.in != kCmyk || !IsPcs(stage.out) || !even) return reader.Multilinear(io);
@@ -130,7 +130,7 @@ void EvaluateClut(const CmmStage& stage, const Clut& clut, ClutReader& reader, C
 
 // Moves the source's black to the destination's and leaves white where it is.
 void CompensateBlack(const CmmStage& stage, const BlackPointScale& black, Colour& colour) {
-  const int bits = stage.in == kXyz ? 27 : 28;
+  const int bits = stage.in == kXyz ? kStageBits - 1 : kStageBits;
   const double full = Full(bits);
   const double source = 1 - black.source.y / 65535.0, destination = 1 - black.destination.y / 65535.0;
   const double scale = source == 0 ? 1 : destination / source;
@@ -207,7 +207,7 @@ std::array<std::array<int32_t, 256>, 3> GreyResponse(std::span<const CmmStage> s
   std::array<std::array<int32_t, 256>, 3> response;
   for (int i = 0; i < 256; ++i) {
     Colour colour{};
-    std::fill_n(colour.begin(), 3, static_cast<int32_t>((int64_t{i} << 28) / 255));
+    std::fill_n(colour.begin(), 3, static_cast<int32_t>((int64_t{i} << kStageBits) / 255));
     chain.Run(colour);
     for (int k = 0; k < 3; ++k) {
       response[k][i] = static_cast<int32_t>(std::min<int64_t>((int64_t{colour[k]} + 2048) >> 12, 0xFFFF));
@@ -230,7 +230,7 @@ double LabFInverse(double t) {
 }
 
 void XyzToLab(Colour& colour, int version, int xyz_bits) {
-  const double white = Full(xyz_bits), full = Full(28);
+  const double white = Full(xyz_bits), full = Full(kStageBits);
   std::array<double, 3> f;
   for (int i = 0; i < 3; ++i) f[i] = LabF(colour[i] / (white * kD50[i]));
   const double lightness = 116 * f[1] - 16;

@@ -16,6 +16,7 @@ namespace qxhr::icc {
 
 // A colour between two stages. 1.0 is 2^28; XYZ has one bit less, so that it reaches 2.0. Lab is encoded as
 // the version of the stage's profile says.
+constexpr int kStageBits = 28;
 using Colour = std::array<int32_t, kMaxChannels>;
 
 struct ChainUse {
@@ -57,9 +58,9 @@ constexpr std::array<double, 3> kD50 = {0.9642, 1.0, 0.82491};
 double LabF(double t);  // CIELAB's companding of X, Y and Z, each relative to white
 double LabFInverse(double t);
 
-// On the first three channels. Lab always has 28 bits.
-void XyzToLab(Colour& colour, int version, int xyz_bits = 27);
-void LabToXyz(Colour& colour, int version, bool clamp, int xyz_bits = 27);
+// On the first three channels. Lab always has kStageBits.
+void XyzToLab(Colour& colour, int version, int xyz_bits = kStageBits - 1);
+void LabToXyz(Colour& colour, int version, bool clamp, int xyz_bits = kStageBits - 1);
 
 // Truncates; what lies outside ends at the nearest integer, and what is no number at 0.
 int32_t ToInteger(double value);

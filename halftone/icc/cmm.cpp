@@ -18,7 +18,6 @@ namespace {
 
 constexpr int32_t kMostProfiles = 5;
 constexpr int32_t kHighestQuality = 4;
-constexpr int32_t kOneSided = CMM_OPTION_TO_PCS | CMM_OPTION_FROM_PCS;
 
 template <class Work>
 int32_t Answer(Work&& work) noexcept {
@@ -56,7 +55,7 @@ std::vector<uint8_t> ReadSource(const CMM_PROFILE_SOURCE& source) {
 
 void CheckProfiles(std::span<const CMM_PROFILE_REF> refs, int32_t flags) {
   const bool gamut_check = flags & CMM_OPTION_GAMUT_CHECK;
-  Require(refs.size() <= (flags & kOneSided ? 1u : gamut_check ? 2u : kMostProfiles));
+  Require(refs.size() <= (flags & CMM_OPTION_ONE_SIDED ? 1u : gamut_check ? 2u : kMostProfiles));
   for (const CMM_PROFILE_REF& ref : refs) {
     Require(ref.profile && ref.intent >= CMM_INTENT_PERCEPTUAL && ref.intent <= CMM_INTENT_ABSOLUTE);
     Require(!gamut_check || ref.intent == CMM_INTENT_RELATIVE || ref.intent == CMM_INTENT_ABSOLUTE);
@@ -66,11 +65,11 @@ void CheckProfiles(std::span<const CMM_PROFILE_REF> refs, int32_t flags) {
 void CheckOptions(CMM_TRANSFORM_OPTIONS& options) {
   constexpr int32_t kKnown = CMM_OPTION_BLACK_POINT | CMM_OPTION_FOUR_INK | CMM_OPTION_INK_LIMIT |
                              CMM_OPTION_KEEP_GREYS | CMM_OPTION_INPUT_CURVES | CMM_OPTION_OUTPUT_CURVES |
-                             kOneSided;
+                             CMM_OPTION_ONE_SIDED;
   int32_t& flags = options.flags;
   if (flags == 0) return;
   if (flags & CMM_OPTION_GAMUT_CHECK) {
-    Require(!(flags & kOneSided));
+    Require(!(flags & CMM_OPTION_ONE_SIDED));
     flags = CMM_OPTION_GAMUT_CHECK;
     Require(options.threshold >= -1 && options.threshold <= 255);
     return;

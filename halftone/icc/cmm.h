@@ -60,6 +60,7 @@ enum {
   CMM_OPTION_TO_PCS = 0x1000000,   /* one profile, device to connection space */
   CMM_OPTION_FROM_PCS = 0x2000000, /* one profile, connection space to device */
 
+  CMM_OPTION_ONE_SIDED = CMM_OPTION_TO_PCS | CMM_OPTION_FROM_PCS,
   CMM_OPTION_FOUR_INK =
       CMM_OPTION_BLACK | CMM_OPTION_PURE_CYAN | CMM_OPTION_PURE_MAGENTA | CMM_OPTION_PURE_YELLOW
 };
@@ -98,7 +99,7 @@ enum {
   CMM_PIXEL_RESERVED = 0x2,
   CMM_PIXEL_INPUT_CURVES = 0x200, /* the transform's curve sets are applied */
   CMM_PIXEL_OUTPUT_CURVES = 0x400,
-  CMM_PIXEL_BACKWARDS = 0x1000 /* Lab to CMYK through a CMYK-to-Lab transform; no row does it yet */
+  CMM_PIXEL_BACKWARDS = 0x1000 /* accepts Lab to CMYK for a CMYK-to-Lab transform, which no row translates */
 };
 
 QXHR_EXPORT int32_t CMM_OpenProfile(const CMM_PROFILE_SOURCE* source, CMM_PROFILE_REF* ref);

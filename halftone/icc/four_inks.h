@@ -18,8 +18,8 @@ void ReplaceGreyByBlack(SampledTable& link, const InkMax& limit);
 // `link` has 9 nodes an axis and gets 17.
 void PreserveBlack(const SampledTable& output_to_lab, SampledTable& link, const InkMax& limit);
 
-// Cyan, magenta or yellow (0, 1, 2) alone stays without other inks. Throws -1600 unless `link` is CMYK to
-// CMYK.
+// Cyan, magenta or yellow (0, 1, 2) alone stays without other inks. Throws CMM_ERR_CURVE unless `link` is
+// CMYK to CMYK.
 void KeepInkPure(int ink, SampledTable& link);
 
 }  // namespace qxhr::icc

@@ -30,7 +30,7 @@ struct Clut {
 std::vector<size_t> Strides(const Clut& clut);
 
 struct ValueIo {
-  int in_bits, out_bits;  // 28 between stages
+  int in_bits, out_bits;
   const int32_t* in;
   int32_t* out;
 };

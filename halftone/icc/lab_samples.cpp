@@ -8,7 +8,7 @@
 namespace qxhr::icc {
 namespace {
 
-constexpr std::array<double, 3> kWhite = {31594.9056, 32768, 27030.65088};
+constexpr double kOne = 32768;  // of X, Y and Z
 // 128 steps down from a neutral 32768 and 127 up to 65535.
 constexpr double kStepsDown = 256, kStepsUp = 258.00787401574803;
 
@@ -30,8 +30,8 @@ Triple ToXyz(double lightness, double a, double b, double most) {
   const std::array<double, 3> roots = {a / 500 + y, y, y - b / 200};
   Triple xyz;
   for (int k = 0; k < 3; ++k) {
-    xyz[k] =
-        static_cast<int32_t>(std::min(std::clamp(LabFInverse(roots[k]), 0.0, most) * kWhite[k], 65535.0));
+    const double value = kD50[k] * kOne * std::clamp(LabFInverse(roots[k]), 0.0, most);
+    xyz[k] = static_cast<int32_t>(std::min(value, 65535.0));
   }
   return xyz;
 }
@@ -40,7 +40,7 @@ Triple ToXyz(double lightness, double a, double b, double most) {
 
 Triple LabWordsFromXyz(const Triple& xyz, int32_t encoding) {
   const double full = FullLightness(encoding);
-  const double fx = LabF(xyz[0] * 3.16506721893798e-5), fy = LabF(xyz[1] / 32768.0),
+  const double fx = LabF(xyz[0] * 3.16506721893798e-5), fy = LabF(xyz[1] / kOne),
                fz = LabF(xyz[2] * 3.6995039610381734e-5);
   const double lightness = std::clamp(116 * fy - 16, 0.0, 100.0);
   return {static_cast<int32_t>(full / 100 * lightness + 0.5), FromChroma(500 * (fx - fy), full),

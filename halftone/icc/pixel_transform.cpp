@@ -114,9 +114,6 @@ PixelTransform::PixelTransform(const Transform& transform, const CMM_BUFFER_FORM
     if (!last) stretch.behind.resize(size_t{1} * step.pixels * step.out.samples);
     in = step.out;
   }
-  for (const CMM_TRANSFORM* exact : {transform.exactOutputToPcs, transform.exactLink}) {
-    if (exact) four_ink_chains_.emplace_back(static_cast<const Transform*>(exact)->steps[0].stages);
-  }
 }
 
 void PixelTransform::Translate(int32_t rows, const void* in, void* out) {

@@ -16,8 +16,8 @@ class PixelTransform {
   // Borrows the transform. `flags` are CMM_PIXEL_*; throws CmmError for a format that doesn't fit.
   PixelTransform(const Transform& transform, const CMM_BUFFER_FORMAT& format, int32_t flags);
 
-  // In place only when both sides have samples of one width. Throws -2400 when no row translates the
-  // transform.
+  // In place only when both sides have samples of one width. Throws CMM_ERR_PARAM when no row translates
+  // the transform.
   void Translate(int32_t rows, const void* in, void* out);
 
  private:
@@ -31,7 +31,6 @@ class PixelTransform {
 
   CMM_BUFFER_FORMAT format_;
   std::vector<Stretch> stretches_;
-  std::vector<Chain> four_ink_chains_;  // the joined path's two exact transforms; no row follows them yet
 };
 
 }  // namespace qxhr::icc

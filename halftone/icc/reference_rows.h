@@ -162,9 +162,9 @@ class ReferenceRow {
 
   void Exact() {
     Colour colour{};
-    for (int k = 0; k < step_.inputs; ++k) colour[k] = samples_[k] << (28 - step_.in.bits);
+    for (int k = 0; k < step_.inputs; ++k) colour[k] = samples_[k] << (kStageBits - step_.in.bits);
     step_.chain->Run(colour);
-    const int shift = 28 - step_.out.bits;
+    const int shift = kStageBits - step_.out.bits;
     for (int j = 0; j < step_.outputs; ++j) values_[j] = (colour[j] + (1 << (shift - 1))) >> shift;
   }
 

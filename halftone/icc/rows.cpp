@@ -195,7 +195,6 @@ class Exact {
   }
 
  private:
-  static constexpr int kStageBits = 28;
   Chain& chain_;
   int inputs_, outputs_, in_shift_, out_shift_;
 };

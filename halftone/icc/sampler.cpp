@@ -9,8 +9,6 @@
 namespace qxhr::icc {
 namespace {
 
-constexpr int kStageBits = 28;  // of the values between stages
-
 // From a stage's value to a node's, and back.
 class NodeScale {
  public:

@@ -49,7 +49,7 @@ struct InkMax {
   std::array<int32_t, 4> inks{};
   int32_t total = 0;
 };
-InkMax FindInkMax(std::span<const CmmStage> stages);  // throws -1600 when no stage is a table
+InkMax FindInkMax(std::span<const CmmStage> stages);  // CMM_ERR_CURVE when no stage is a table
 
 // Fills the request's positions for a list from RGB to RGB: nodes lie closest where greys change most.
 void PlaceGridByResponse(GridRequest& request, std::span<const CmmStage> stages);

@@ -14,9 +14,6 @@ namespace {
 constexpr uint64_t kMostTableBytes = 157'286'400;
 constexpr double kFixedOne = 65536;
 
-// How a table's entries are spread; see Curve::mode.
-enum CurveMode : uint8_t { kLutInput = 0, kLutOutput = 1, kToneCurve = 2 };
-
 // The size is counted as if every corner of a cell had its own record beside the values.
 void CheckTableSize(size_t inputs, uint64_t values) {
   if (((uint64_t{1} << inputs) + inputs) * 8 + 4 * values + 64 > kMostTableBytes) throw std::bad_alloc();

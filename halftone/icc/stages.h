@@ -21,11 +21,17 @@ struct CurveFunction {
   bool inverse = false;
 };
 
+// How a table's entries are spread over a channel.
+enum CurveMode : uint8_t {
+  kLutInput,   // the last entry is the channel's end; for the L* of version 2 as kToneCurve
+  kLutOutput,  // the last entry is the channel's end
+  kToneCurve   // the end is one entry further
+};
+
 // One channel's tone curve: a function, a table of 16-bit values, or neither, which changes nothing.
 struct Curve {
   enum Kind : uint8_t { kIdentity, kTable, kFunction } kind = kIdentity;
-  uint8_t mode = 0;  // how a table's entries are spread: 2 over one more than there are; 0 likewise for the L
-                     // of version 2 Lab; else over the whole table
+  uint8_t mode = kLutInput;  // CurveMode
   std::vector<int32_t> table;
   CurveFunction function;
 };

@@ -78,7 +78,7 @@ struct Step {
 
 struct Transform;
 // Fills in what the rows need between the sides that `step` names: method, channels, tables. The prepared
-// step borrows the transform's. Throws -2400 for grid positions that don't rise from one end to the other.
+// step borrows the transform's. Throws CMM_ERR_PARAM for grid positions that don't rise from end to end.
 void PrepareStep(const Transform& transform, const TransformStep& source, Step& step);
 
 }  // namespace qxhr::icc

@@ -34,8 +34,6 @@ std::vector<Plan> PlanProfiles(std::span<const CMM_PROFILE_REF> refs, int32_t fl
   return plans;
 }
 
-constexpr int32_t kOneSided = CMM_OPTION_TO_PCS | CMM_OPTION_FROM_PCS;
-
 Space InputSpace(std::span<const CMM_PROFILE_REF> refs, int32_t flags) {
   const CMM_PROFILE& first = *refs.front().profile;
   if (refs.size() == 1 && (flags & CMM_OPTION_GAMUT_CHECK)) return kLab;
@@ -70,9 +68,9 @@ int32_t GridCount(int32_t quality, int32_t flags, std::span<const CmmStage> stag
   finest = std::min(finest, 65);
 
   const bool inks = stages.front().in == kCmyk;
-  enum Column { kGamutCheck, kOneSidedUse, kFromInks, kOther };
+  enum Column { kGamutCheck, kOneSided, kFromInks, kOther };
   const Column column = flags & CMM_OPTION_GAMUT_CHECK ? kGamutCheck
-                        : flags & kOneSided            ? kOneSidedUse
+                        : flags & CMM_OPTION_ONE_SIDED ? kOneSided
                         : inks                         ? kFromInks
                                                        : kOther;
   const int32_t nodes[5][4] = {
@@ -106,7 +104,7 @@ CurveSet CurvesOf(const CmmStage& stage, Space end, bool left_out_of_table) {
     set->curves = *stage.As<Curves>();
     return set;
   }
-  Curve identity{.kind = Curve::kTable, .mode = 2, .table = {}, .function = {}};
+  Curve identity{.kind = Curve::kTable, .mode = kToneCurve, .table = {}, .function = {}};
   for (int32_t i = 0; i < 256; ++i) identity.table.push_back(257 * i);
   set->curves.assign(SpaceChannels(end), identity);
   return set;
@@ -157,7 +155,7 @@ std::unique_ptr<Transform> BuildTransform(std::span<CMM_PROFILE_REF> refs, int32
                                           const CMM_TRANSFORM_OPTIONS& options) {
   const int32_t flags = options.flags;
   const bool single = refs.size() == 1, gamut_check = flags & CMM_OPTION_GAMUT_CHECK, exact = quality == 3;
-  if (single && !(flags & kOneSided) && refs[0].intent == CMM_INTENT_ABSOLUTE) {
+  if (single && !(flags & CMM_OPTION_ONE_SIDED) && refs[0].intent == CMM_INTENT_ABSOLUTE) {
     refs[0].intent = CMM_INTENT_RELATIVE;
   }
   StageList list = BuildStages(PlanProfiles(refs, flags), flags);
