@@ -7,6 +7,7 @@
 #include "halftone/engine/duty.h"
 #include "halftone/engine/error.h"
 #include "halftone/engine/grid.h"
+#include "halftone/engine/white_print.h"
 
 namespace qxhr {
 
@@ -23,7 +24,6 @@ enum ColorSetupError : int32_t {
   kOtherGridSize = 1010004,
 };
 
-constexpr int32_t kBlankInk = 10;   // the ink code that white printing treats on its own
 constexpr int32_t kFullInk = 8160;  // levels x 32
 constexpr int32_t kGreyLutKind = 17;
 constexpr size_t kMaxListedNodes = 64;
@@ -56,25 +56,6 @@ InkCurves BuildInkCurves(const DoubleGamma& gamma) {
 
 // ---- Loading a table
 
-// Which inks of a table reach the paper, by the white-print output type.
-class BlankRule {
- public:
-  BlankRule(int32_t output_type, const std::vector<int32_t>& codes)
-      : clears_(output_type == 1 || output_type == 2),
-        alone_(output_type == 4 || output_type == 5),
-        top_(output_type == 3 || output_type == 5) {
-    const auto found = std::find(codes.begin(), codes.end(), kBlankInk);
-    if (found != codes.end()) ink_ = static_cast<int>(found - codes.begin());
-  }
-  bool Keeps(size_t ink) const { return static_cast<int>(ink) == ink_ ? !clears_ : !alone_; }
-  bool top() const { return top_; }
-  int ink() const { return ink_; }
-
- private:
-  bool clears_, alone_, top_;
-  int ink_ = -1;
-};
-
 template <class Sample>
 class TableBuilder {
  public:
@@ -83,7 +64,7 @@ class TableBuilder {
       : job_(job),
         record_(record),
         codes_(job.ink_set.plane_list),
-        blank_(job.params.w_print_output, codes_),
+        white_print_(WhitePrintOf(job.params.w_print_output)),
         monochrome_(job.halftone.output_type == 0),
         adjust_(adjust),
         dimensions_(dimensions),
@@ -155,12 +136,12 @@ class TableBuilder {
     if (!record_.grid || codes_.empty() || record_.grid->ink_codes != codes_) Refuse(kSepLutFailed);
     const LutTable& grid = *record_.grid;
     StartWork(grid, grid.inputs);
-    work_.top_blank = blank_.top();
-    work_.blank_ink = blank_.ink();
+    if (!white_print_.blank_on_paper) work_.paper_off = CodeIndex(codes_, kBlankInk);
     const size_t inks = codes_.size(), stride = static_cast<size_t>(grid.stride);
     for (size_t node = 0; node < work_.nodes.size() / inks; ++node)
       for (size_t i = 0; i < inks; ++i)
-        if (blank_.Keeps(i)) work_.nodes[node * inks + i] = Value(grid.data, node * stride + i);
+        if (white_print_.TakesFromTable(codes_[i]))
+          work_.nodes[node * inks + i] = Value(grid.data, node * stride + i);
   }
 
   // One black ink: its curve stands on the grey axis of an otherwise empty RGB table.
@@ -195,7 +176,7 @@ class TableBuilder {
           if (value > 255) Refuse(kSepLutFailed);
           if (sizeof(Sample) == 2) value = Amount(value);
         }
-        direct.rows.push_back(blank_.Keeps(i) ? value : 0);
+        direct.rows.push_back(white_print_.TakesFromTable(codes_[i]) ? value : 0);
       }
     return direct;
   }
@@ -231,7 +212,7 @@ class TableBuilder {
   const EngineJob& job_;
   const ColorLutRecord& record_;
   const std::vector<int32_t>& codes_;
-  BlankRule blank_;
+  const WhitePrint& white_print_;
   bool monochrome_, adjust_;
   int32_t dimensions_, grid_size_;
   InkCurves curves_;

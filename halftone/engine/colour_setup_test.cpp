@@ -128,7 +128,7 @@ TEST(ColourSetup, GreyJobsPrintTheInksOfTheMonoToneTable) {
 
   // A grey line of level 128 is read from plane 0 for every ink.
   job.job.halftone.ht_type = 3;
-  HalftonePlanes planes(job.job, ConverterKind::kGrey, 16, 1);
+  HalftonePlanes planes(job.job, ConverterKind::kGrey, 1);
   InkPlaneBuffer buffer;
   ASSERT_TRUE(OZR_CreatePlaneBuffer({.plane_count = 4, .width = 16}, &buffer));
   std::fill_n(GetPlaneRow8(&buffer, 0, 0), 16, uint8_t{128});

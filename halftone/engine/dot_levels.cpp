@@ -212,7 +212,7 @@ std::vector<int32_t> BendByGrey(const std::vector<int32_t>& amounts, int sizes, 
   std::vector<int32_t> bent;
   bent.reserve(amounts.size());
   for (size_t level = 0; level < kLevels; ++level) {
-    const int32_t ink = std::clamp(grey.rows[level * grey.inks + plane], 0, 65280);
+    const int32_t ink = std::clamp<int32_t>(grey.rows[level * grey.inks + plane], 0, kFullAmount);
     const int32_t* row = &amounts[static_cast<size_t>(ink >> 8) * sizes];
     for (int k = 0; k < sizes; ++k)
       bent.push_back(ink >> 8 == kLast ? row[k] : RoundedStep(row[k], row[k + sizes], ink & 255));

@@ -96,10 +96,11 @@ void EdPlanes::Seed(int32_t line) {
     SeedRecord state;
     uint32_t drawn =
         GetLineSeed(&state, static_cast<uint32_t>(line) + kSaltStep * static_cast<uint32_t>(salts_[k]));
+    int32_t* errors = planes_.Errors(static_cast<int32_t>(k));
     for (int32_t x = -kEdMargin; x < row_length_ + kEdMargin; ++x) {
       const int32_t bit = (x + kEdMargin) % 32;
       if (bit == 0 && x != -kEdMargin) drawn = NextNoise(drawn);
-      planes_.Error(static_cast<int32_t>(k), x) = (drawn >> bit & 1) != 0 ? kNoise : -kNoise;
+      errors[x * kEdGroup] = (drawn >> bit & 1) != 0 ? kNoise : -kNoise;
     }
   }
 }

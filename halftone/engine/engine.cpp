@@ -22,35 +22,21 @@ bool Succeeds(Step&& step) noexcept {
   }
 }
 
-std::vector<uint8_t> CopyBlock(const uint8_t* block, size_t size) { return {block, block + size}; }
-
-size_t PrinterIdSize(const uint8_t* block) {
-  if (block[0] == 0x20) return size_t{block[1]} + 2;
-  if (block[0] == 0x30) return (block[1] | size_t{block[2]} << 8) + 3;
-  Refuse(2060001);
-}
-
-size_t UserColorSize(const uint8_t* block) {
-  const size_t entries = block[2] | size_t{block[3]} << 8;
-  return block[0] * entries * (block[1] == 2 ? 2 : 1) + 4;
-}
-
-uint32_t TableSize(const uint8_t* block) { return ByteReader({block, 4}).U32(0); }
-
 void CopySettings(const OZR_CPR_IMAGE& image, const OZR_CPR_HALFTONE& halftone, const OZR_CPR_OPTION& option,
                   EngineJob& job) {
   if (job.ink_set.set_kind == InkSetDefinition::kDeviceSet &&
-      (IsGreyIntent(halftone.intent_type) || option.calib_table || option.printer_id))
+      (IsGreyIntent(halftone.intent_type) || !option.calib_table.empty() || !option.printer_id.empty()))
     throw BadResource("not for device inks");
+  if (!option.printer_id.empty() && option.printer_id[0] != 0x20 && option.printer_id[0] != 0x30)
+    Refuse(2060001);
   job.image = image;
   job.halftone = halftone;
   job.color_adj = option.color_adj;
   job.mtnd_adj = option.mtnd_adj;
   job.option_duty = job.params.multi_duty = option.multi_duty;
-  if (option.printer_id) job.printer_id = CopyBlock(option.printer_id, PrinterIdSize(option.printer_id));
-  if (option.calib_table) job.calib_table = CopyBlock(option.calib_table, TableSize(option.calib_table));
-  if (option.user_spec_color)
-    job.user_spec_color = CopyBlock(option.user_spec_color, UserColorSize(option.user_spec_color));
+  job.printer_id.assign(option.printer_id.begin(), option.printer_id.end());
+  job.calib_table.assign(option.calib_table.begin(), option.calib_table.end());
+  job.user_spec_color.assign(option.user_spec_color.begin(), option.user_spec_color.end());
 }
 
 // ---- Job start
@@ -64,7 +50,7 @@ bool FitsInkElement(const EngineJob& job, int32_t ink_element) {
   const OzrJobParams& params = job.params;
   const bool thresholds =
       std::any_of(params.threshold.begin(), params.threshold.end(), [](int32_t t) { return t != 0; });
-  return ink_element == 1 || (!OneOf(job.halftone.ht_type, {5, 6}) && !thresholds &&
+  return ink_element == 1 || (!IsDiffused(job.halftone.ht_type) && !thresholds &&
                               params.black_gen.gen_mode == -1 && params.blank == 0 && params.post_mode == 0);
 }
 
@@ -96,7 +82,7 @@ bool MatchBlackGeneration(BlackGenParams& params) {
 
 std::vector<uint8_t> OZR_CPR_GetOutputColorOrderRough(int32_t output_type) {
   auto set = OZR_LookupInkSet(output_type, 1, 0);
-  if (!set) set = OZR_LookupInkSet(output_type, 0x22, 0);
+  if (!set) set = OZR_LookupInkSet(output_type, kLayeredDots, 0);
   return set ? std::vector<uint8_t>(set->output_order.begin(), set->output_order.end())
              : std::vector<uint8_t>();
 }
@@ -229,14 +215,6 @@ std::vector<uint8_t> OZR_CPR_GetOutputColorOrder(const OZR_CPR_INSTANCE* instanc
   if (!instance || !instance->process) return {};
   const std::vector<int32_t>& order = instance->job.ink_set.output_order;
   return {order.begin(), order.end()};
-}
-
-int32_t OZR_CPR_GetOutputBufferSize(const OZR_CPR_INSTANCE* instance) {
-  return instance && instance->process ? OutputRowBytes(*instance->process) : 0;
-}
-
-int32_t OZR_CPR_GetInkBufferSize(const OZR_CPR_INSTANCE* instance) {
-  return instance && instance->process ? InkRowBytes(*instance->process) : 0;
 }
 
 }  // namespace qxhr

@@ -48,19 +48,19 @@ struct OZR_CPR_INSTANCE;
 
 // Kinds of OZR_CPR_SetValue.
 enum OzrValueKind : int32_t {
-  OZR_CALIB_MDF = 0x300,                  // 32 int32: duty by ink
-  OZR_CALIB_OTHER_MDF_1 = 0x301,          // refused, like the next but one and two
-  OZR_LUT_ADJUST_W_PRINT_OUTPUT = 0x400,  // int32
-  OZR_LUT_ADJUST_W_PRINT_CALC_W = 0x401,
-  OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK = 0x402,
-  OZR_PRE_TABLE = 0x500,              // OzrPreTableValue
-  OZR_BLACK_GEN_MODE = 0x1000,        // int32: 0 to 2
-  OZR_REDUCTION_RATES = 0x1010,       // OzrReductionRates
-  OZR_REDUCTION_INK = 0x1020,         // OzrReductionInk
-  OZR_LIGHT_INK_THRESHOLDS = 0x1100,  // 32 int32
-  OZR_BLANK = 0x1200,                 // int32: 0 or 1
-  OZR_RATIO_INTERPOLATE = 0x1300,     // int32: 0 or 1
-  OZR_POST_MODE = 0x1400,             // int32: 0 or 3
+  OZR_CALIB_MDF = 0x300,                         // 32 int32: duty by ink
+  OZR_CALIB_OTHER_MDF_1 = 0x301,                 // refused
+  OZR_LUT_ADJUST_W_PRINT_OUTPUT = 0x400,         // int32
+  OZR_LUT_ADJUST_W_PRINT_CALC_W = 0x401,         // refused
+  OZR_LUT_ADJUST_W_PRINT_REDUCTION_INK = 0x402,  // refused
+  OZR_PRE_TABLE = 0x500,                         // OzrPreTableValue
+  OZR_BLACK_GEN_MODE = 0x1000,                   // int32: 0 to 2
+  OZR_REDUCTION_RATES = 0x1010,                  // OzrReductionRates
+  OZR_REDUCTION_INK = 0x1020,                    // OzrReductionInk
+  OZR_LIGHT_INK_THRESHOLDS = 0x1100,             // 32 int32
+  OZR_BLANK = 0x1200,                            // int32: 0 or 1
+  OZR_RATIO_INTERPOLATE = 0x1300,                // int32: 0 or 1
+  OZR_POST_MODE = 0x1400,                        // int32: 0 or 3
 };
 
 struct OzrPreTableValue {
@@ -154,10 +154,7 @@ int32_t OZR_CPR_GetDoubleGamma(OZR_CPR_INSTANCE* instance, DoubleGammaValues& va
 // layer has its ink's.
 int32_t OZR_CPR_ConvertSample(OZR_CPR_INSTANCE* instance, const uint8_t* sample, uint8_t* inks);
 
-// The started job's ink codes in output order, bytes of one halftoned row, and of one row of ink amounts;
-// empty or 0 before the job starts.
+// The started job's ink codes in output order; empty before the job starts.
 std::vector<uint8_t> OZR_CPR_GetOutputColorOrder(const OZR_CPR_INSTANCE* instance);
-int32_t OZR_CPR_GetOutputBufferSize(const OZR_CPR_INSTANCE* instance);
-int32_t OZR_CPR_GetInkBufferSize(const OZR_CPR_INSTANCE* instance);
 
 }  // namespace qxhr

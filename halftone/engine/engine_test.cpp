@@ -104,14 +104,14 @@ TEST(Instance, CreationCopiesItsBlocksOrLeavesNothing) {
       {"all blocks",
        1,
        1,
-       {.printer_id = long_id.data(), .calib_table = table.data(), .user_spec_color = colours.data()},
+       {.printer_id = long_id, .calib_table = table, .user_spec_color = colours},
        0,
        275,
        604,
        40},
       {"unknown id", 1, 1, {.printer_id = bad_id}, 20005, 0, 0, 0},
       {"device inks, grey", 1010, 7, {}, 20005, 0, 0, 0},
-      {"device inks, calibrated", 1010, 1, {.calib_table = table.data()}, 20005, 0, 0, 0},
+      {"device inks, calibrated", 1010, 1, {.calib_table = table}, 20005, 0, 0, 0},
       {"no such ink set", 21, 1, {}, 20008, 0, 0, 0},
   };
   const OZR_CPR_HOST_FUNC host = CountingHost();

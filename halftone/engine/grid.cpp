@@ -92,7 +92,7 @@ class Regridder {
 
  private:
   size_t Pack(uint32_t* out, bool paper_white) {
-    if (paper_white && table_.top_blank && table_.blank_ink >= 0) inks_[table_.blank_ink] = 0;
+    if (paper_white && table_.paper_off >= 0) inks_[table_.paper_off] = 0;
     Width<Sample>::Pack(out, inks_.data(), table_.inks());
     return words_;
   }
@@ -160,9 +160,8 @@ void ConvertSample8(std::span<const uint8_t> sample, const uint32_t* nodes,
   } else {
     mixer.Mix3({at[0], at[1], at[2]}, mixed.data());
   }
-  constexpr size_t byte_of_ink[4] = {0, 2, 1, 3};  // as PackQuads8 lays them
   for (size_t i = 0; i < inks.size(); ++i)
-    inks[i] = static_cast<uint8_t>(mixed[i / 4 * 4 + byte_of_ink[i % 4]]);
+    inks[i] = static_cast<uint8_t>(mixed[QuadByte(static_cast<int>(i))]);
 }
 
 }  // namespace qxhr

@@ -18,7 +18,6 @@
 namespace qxhr {
 
 inline constexpr int kMaxGridNodes = 32;  // per axis of a colour table in the resources
-inline constexpr uint32_t kFullAmount = 65280;
 
 using AxisMap = std::array<int32_t, 256>;  // input value (its high byte for 16 bits) -> place on the axis
 
@@ -28,10 +27,7 @@ struct InkCurves {
   std::array<int32_t, 257> inverse{};
 
   uint32_t Level(uint64_t amount) const {
-    const auto a = static_cast<uint32_t>(std::min<uint64_t>(amount, kFullAmount));
-    const auto low = static_cast<uint32_t>(inverse[a >> 8]),
-               high = static_cast<uint32_t>(inverse[(a >> 8) + 1]);
-    return (low + (((high - low) * (a & 255)) >> 8) + 16) >> 5;
+    return ReadAxisCurve(static_cast<uint32_t>(std::min<uint64_t>(amount, kFullAmount)), inverse.data());
   }
 };
 
@@ -50,8 +46,7 @@ struct Width<uint8_t> {
     PackQuads8(words, values, static_cast<int32_t>(count));
   }
   static uint16_t Unpack(const uint32_t* words, size_t i) {
-    constexpr int shift[4] = {0, 16, 8, 24};
-    return words[i / 4] >> shift[i % 4] & 0xFF;
+    return reinterpret_cast<const uint8_t*>(words)[QuadByte(static_cast<int>(i))];
   }
 
   const InkCurves* curves;
@@ -95,8 +90,7 @@ struct LutWorkTable {
   int dimensions = 0;              // 3 or 4
   std::vector<int32_t> ink_codes;  // of the channels
   int32_t gamma = 0;               // hundredths
-  bool top_blank = false;          // the blank ink stays away from the paper's white
-  int blank_ink = -1;              // channel of ink code 10, -1: none
+  int paper_off = -1;              // channel of an ink that stays away from the paper's white, -1: none
   int32_t duty_factor = kFullDuty;
 
   size_t inks() const { return ink_codes.size(); }

@@ -135,8 +135,7 @@ TEST(Grid, FourInputTablesMixAsDefined) {
 
 TEST(Grid, ThreeInputTableKeepsItsNodesAndTakesTheGreyAxisFromTheDirectTable) {
   LutWorkTable<uint8_t> table = RandomTable<uint8_t>(3, 6, {1, 2, 3, 10});
-  table.top_blank = true;
-  table.blank_ink = 3;
+  table.paper_off = 3;
   const DirectLutWork direct = {{10, 20, 30, 40, 110, 120, 130, 140}, {0, 255}, 180};
   const AxisMap map = BuildAxisCoordTable<uint8_t>(table.positions);
   const auto plain = RegridLut(table, nullptr, Straight(), map, table.positions);

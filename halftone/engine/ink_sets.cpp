@@ -30,7 +30,6 @@ struct InkSetRow {
 };
 
 constexpr int32_t kLevelFlags = 0xF0;  // of bit_per_color
-constexpr int32_t kLevelsOfSet = 0x22;
 
 constexpr InkSetRow kInkSets[] = {
     {0, {0}},
@@ -107,13 +106,13 @@ constexpr InkSetRow kInkSets[] = {
 constexpr int32_t kFirstDeviceSet = 1008, kLastDeviceSet = 1016;  // 1000 + ink count
 
 std::optional<InkSetDefinition> DeviceInkSet(int32_t ink_count, int32_t bit_per_color, int32_t substitute) {
-  if (substitute != 0 || bit_per_color == kLevelsOfSet) return std::nullopt;
+  if (substitute != 0 || bit_per_color == kLayeredDots) return std::nullopt;
   InkSetDefinition set;
   set.ink_list.resize(static_cast<size_t>(ink_count));
   std::iota(set.ink_list.begin(), set.ink_list.end(), 1);
   set.dither_index.resize(set.ink_list.size());
   std::iota(set.dither_index.begin(), set.dither_index.end(), 0);
-  set.level_max.assign(set.ink_list.size(), (1 << (bit_per_color & 15)) - 1);
+  set.level_max.assign(set.ink_list.size(), (1 << DotBits(bit_per_color)) - 1);
   set.plane_list = set.output_order = set.halftone_order = set.ink_list;
   set.set_kind = InkSetDefinition::kDeviceSet;
   return set;
@@ -130,7 +129,7 @@ std::optional<InkSetDefinition> OZR_LookupInkSet(int32_t id, int32_t bit_per_col
   if (row == std::end(kInkSets)) return std::nullopt;
   const bool level_flags = (bit_per_color & kLevelFlags) != 0;
   if (level_flags != (row->levels.count > 0)) return std::nullopt;
-  if (level_flags && bit_per_color != kLevelsOfSet) return std::nullopt;
+  if (level_flags && bit_per_color != kLayeredDots) return std::nullopt;
 
   InkSetDefinition set;
   set.ink_list = row->inks.List();
@@ -139,7 +138,7 @@ std::optional<InkSetDefinition> OZR_LookupInkSet(int32_t id, int32_t bit_per_col
   set.output_order = row->output.ListOr(row->inks);
   std::replace(set.output_order.begin(), set.output_order.end(), 0, substitute);
   set.level_max = row->levels.List();
-  if (!level_flags) set.level_max.assign(set.ink_list.size(), (1 << (bit_per_color & 15)) - 1);
+  if (!level_flags) set.level_max.assign(set.ink_list.size(), (1 << DotBits(bit_per_color)) - 1);
 
   set.dither_index.resize(set.ink_list.size());
   std::iota(set.dither_index.begin(), set.dither_index.end(), 0);

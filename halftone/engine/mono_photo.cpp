@@ -125,10 +125,7 @@ void ResampleGrey(const ToneCurve& curve, GreyLut& table) {
 struct TintInks {
   std::array<int, 5> at;
   explicit TintInks(const std::vector<int32_t>& codes) {
-    for (int code = 1; code <= 5; ++code) {
-      const auto found = std::find(codes.begin(), codes.end(), code);
-      at[code - 1] = found == codes.end() ? -1 : static_cast<int>(found - codes.begin());
-    }
+    for (int code = 1; code <= 5; ++code) at[code - 1] = CodeIndex(codes, code);
     if (at[0] < 0 || at[1] < 0 || at[2] < 0 || (at[3] < 0) != (at[4] < 0)) Refuse(kPhotoFailed);
   }
 };
@@ -173,7 +170,7 @@ void Tint(const OZR_CPR_MTND_ADJ& a, const MonoToneTable& source, const TintInks
 // Takes ink from the row with the most of it, and from all others in proportion, until none is above the
 // limit.
 void LimitInk(int32_t limit, const TintInks& inks, GreyLut& table) {
-  const auto most = static_cast<int64_t>(limit / 255.0 * 65280);
+  const auto most = static_cast<int64_t>(limit / 255.0 * kFullAmount);
   for (std::vector<int32_t> before; before != table.rows;) {
     before = table.rows;
     size_t fullest = 0;

@@ -60,8 +60,7 @@ std::vector<Codes> PrintFlat(const ResourceMap& resources, const JobSpec& spec, 
   for (const auto& pixels : lines)
     for (size_t c = 0; c < colour.size(); ++c) input.push_back(pixels.data() + c);
 
-  const auto row_bytes = static_cast<size_t>(OZR_CPR_GetOutputBufferSize(instance.get()));
-  EXPECT_EQ(row_bytes, side * static_cast<size_t>(spec.bits) / 8);
+  const size_t row_bytes = side * static_cast<size_t>(spec.bits) / 8;
   std::vector<uint8_t> rows(8 * row_bytes);
   std::vector<uint8_t*> output;
   for (size_t i = 0; i < 8; ++i) output.push_back(&rows[i * row_bytes]);

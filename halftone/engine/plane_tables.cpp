@@ -166,7 +166,7 @@ void AddLevels(const EngineJob& job, const DotLevelSet& levels, const GreyLut* g
   for (size_t position = 0; position < job.ink_set.halftone_order.size(); ++position) {
     const int32_t code = job.ink_set.halftone_order[position];
     PrinterDots dots = DotsForPrinter(job, levels, code, bend_by, finished);
-    if (job.halftone.ht_type == 5 || job.halftone.ht_type == 6) {
+    if (IsDiffused(job.halftone.ht_type)) {
       out.diffused_size.resize(job.ink_set.halftone_order.size(), 3);
       int32_t& size = out.diffused_size[position];
       size = std::min(size, SmallestSize(dots, levels.cumulative));

@@ -5,23 +5,13 @@
 
 namespace qxhr {
 
-namespace {
-
-constexpr int32_t kScreening = 3, kDiffusion5 = 5, kDiffusion6 = 6;
-constexpr int32_t kLayeredDots = 0x22;  // two bits with up to six dot sizes, in two layers
-
-}  // namespace
-
-HalftonePlanes::HalftonePlanes(const EngineJob& job, ConverterKind converter, int64_t width,
-                               int32_t sample_size)
-    : diffuses_(job.halftone.ht_type != kScreening),
+HalftonePlanes::HalftonePlanes(const EngineJob& job, ConverterKind converter, int32_t sample_size)
+    : diffuses_(IsDiffused(job.halftone.ht_type)),
       grey_(converter == ConverterKind::kGrey),
       round_steps_(grey_ || converter == ConverterKind::kMonoInk),
       sample_size_(sample_size),
-      row_bytes_(static_cast<int32_t>((width + 7) / 8 * (job.halftone.bit_per_color & 15))),
       screen_(FindScreenKernel(round_steps_ ? ScreenTableNoSkip : ScreenTable, job.halftone.bit_per_color)) {
-  const int32_t method = job.halftone.ht_type;
-  if (!screen_ || (diffuses_ && method != kDiffusion5 && method != kDiffusion6)) Refuse(kProcessFailed);
+  if (!screen_ || (!diffuses_ && job.halftone.ht_type != kHalftoneScreen)) Refuse(kProcessFailed);
   if (job.halftone.bit_per_color == kLayeredDots && (diffuses_ || round_steps_)) Refuse(kProcessFailed);
 }
 

@@ -16,7 +16,7 @@ namespace qxhr {
 class HalftonePlanes {
  public:
   // Throws BadResource for a method or a dot depth that this engine lacks.
-  HalftonePlanes(const EngineJob& job, ConverterKind converter, int64_t width, int32_t sample_size);
+  HalftonePlanes(const EngineJob& job, ConverterKind converter, int32_t sample_size);
 
   void Bind(const EngineJob& job, const OzrResourceSet& set, int32_t row_length);
   void StartPage();
@@ -24,8 +24,6 @@ class HalftonePlanes {
   // Output row of line i and ink k: output[i x inks + k]; null rows are skipped. False: nothing is bound, or
   // an ink cannot be halftoned.
   bool HalftoneLines(const InkPlaneBuffer& buffer, uint8_t* const* output, int32_t lines, int32_t line);
-
-  int32_t row_bytes() const { return row_bytes_; }  // of one ink
 
  private:
   struct SourceRows;
@@ -36,7 +34,6 @@ class HalftonePlanes {
   bool grey_;         // all inks come from plane 0
   bool round_steps_;  // of 16-bit level tables
   int32_t sample_size_;
-  int32_t row_bytes_;
   const ScreenKernelRow* screen_;
   bool complete_ = false;
   std::vector<InkPlaneTables> inks_;

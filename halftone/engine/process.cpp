@@ -7,6 +7,7 @@
 #include "halftone/engine/error.h"
 #include "halftone/engine/grid.h"
 #include "halftone/engine/planes.h"
+#include "halftone/engine/white_print.h"
 
 namespace qxhr {
 
@@ -24,13 +25,7 @@ enum BandError : int32_t {
   kConvertSeparation = 1520064,
 };
 
-constexpr int32_t kBlackInk = 0, kSecondBlackInk = 12, kBlankInk = 10;
-
-enum WhitePrint : int32_t {  // white-print output types that choose planes
-  kWithoutBlank = 2,
-  kBlankAlone = 4,
-  kBlankAloneOnTop = 5
-};
+constexpr int32_t kBlackInk = 0, kSecondBlackInk = 12;
 
 int64_t OutputWidth(const EngineJob& job) {
   const int64_t width = job.image.h_size_max;
@@ -47,9 +42,9 @@ ColorConverter CreateConverter(const EngineJob& job) {
 
 InkPlaneBuffer CreatePlanes(const EngineJob& job, const ColorConverter& converter) {
   const std::vector<int32_t>& codes = job.ink_set.plane_list;
-  const int32_t white_print = job.params.w_print_output;
+  const WhitePrint& white_print = WhitePrintOf(job.params.w_print_output);
   const bool separates = job.image.input_type == kInputRgb || job.image.input_type == kInputCmyk;
-  if ((white_print == 1 || white_print == 3 || white_print == 5) && !separates) Refuse(kProcessFailed);
+  if (white_print.needs_colour_table && !separates) Refuse(kProcessFailed);
 
   PlaneBufferSetup setup;
   setup.plane_count = static_cast<int32_t>(job.ink_set.ink_list.size());
@@ -58,8 +53,7 @@ InkPlaneBuffer CreatePlanes(const EngineJob& job, const ColorConverter& converte
   setup.has_intent = job.image.intent_offset > 0;
   setup.blank_plane = job.ink_set.PlaneIndex(kBlankInk);
   setup.image_normalize = job.image.image_normalize;
-  for (size_t i = 0; i < codes.size(); ++i)
-    setup.plane_off[i] = codes[i] == kBlankInk ? white_print == kWithoutBlank : white_print == kBlankAlone;
+  for (size_t i = 0; i < codes.size(); ++i) setup.plane_off[i] = !white_print.TakesAsGiven(codes[i]);
 
   InkPlaneBuffer planes;
   if (!OZR_CreatePlaneBuffer(setup, &planes)) Refuse(kProcessFailed);
@@ -75,7 +69,7 @@ struct OzrProcess {
       : job(of),
         converter(CreateConverter(of)),
         planes(CreatePlanes(of, converter)),
-        halftone(of, converter.kind, OutputWidth(of), planes.ink_element) {}
+        halftone(of, converter.kind, planes.ink_element) {}
 
   const EngineJob& job;
   ColorConverter converter;
@@ -99,23 +93,36 @@ std::vector<uint32_t> BuildUserColors(const EngineJob& job, int32_t ink_element,
   if (!in_use) return {};
   if (sample_size != ink_element) Refuse(kHalftoneProcessFailed);
 
-  const int32_t white_print = job.params.w_print_output;
-  const bool blank_alone = white_print == kBlankAlone || white_print == kBlankAloneOnTop;
+  const WhitePrint& white_print = WhitePrintOf(job.params.w_print_output);
   const size_t words =
       sample_size == 1 ? Width<uint8_t>::WordsPerNode(inks) : Width<uint16_t>::WordsPerNode(inks);
   std::vector<uint32_t> table(256 * words);
   std::array<int32_t, kMaxPlanes> values{};
   for (size_t entry = 0; entry < entries; ++entry) {
     for (size_t i = 0; i < inks; ++i) {
-      const bool off = codes[i] == kBlankInk ? white_print == kWithoutBlank : blank_alone;
       const size_t at = entry * inks + i;
-      values[i] = off ? 0 : sample_size == 1 ? block.U8(4 + at) : block.U16(4 + 2 * at);
+      values[i] = !white_print.TakesAsGiven(codes[i]) ? 0
+                  : sample_size == 1                  ? block.U8(4 + at)
+                                                      : block.U16(4 + 2 * at);
     }
     uint32_t* out = &table[entry * words];
     sample_size == 1 ? Width<uint8_t>::Pack(out, values.data(), inks)
                      : Width<uint16_t>::Pack(out, values.data(), inks);
   }
   return table;
+}
+
+// The light-ink thresholds as levels of the colour table's inks.
+void SetThresholdLevels(const EngineJob& job, OzrResourceSet& set) {
+  const InkSetDefinition& ink_set = job.ink_set;
+  for (size_t k = 0; k < ink_set.halftone_order.size(); ++k) {
+    const int32_t code = ink_set.halftone_order[k];
+    const int32_t ink = ink_set.InkIndex(code), plane = ink_set.PlaneIndex(code);
+    if (ink < 0 || plane < 0) Refuse(kHalftoneProcessFailed);
+    const int32_t threshold = job.params.threshold[k];  // 0: the ink has none
+    set.lut.threshold_levels[plane] =
+        threshold == 0 ? 0 : MapLevelThroughTables(set.levels.inks[ink], threshold);
+  }
 }
 
 // Where one black and one white pixel fall on the same dot, only black prints, with its second dot size.
@@ -175,7 +182,7 @@ void OZR_CreateHalftoneProcess(const EngineJob& job, OzrProcess& process, OzrRes
     process.direct_inks =
         BuildUserColors(job, process.planes.ink_element, separates && job.image.intent_offset != 0);
 
-  OZR_SetThresholdLevels(job, set);
+  if (set.colors) SetThresholdLevels(job, set);
   SepLutSet luts{};
   luts[0] = set.colors ? &set.lut : nullptr;
   if (OZR_SetupColorConverter(&converter, luts,
@@ -257,11 +264,6 @@ int32_t OZR_DoConvertSample(const OzrProcess& process, const uint8_t* sample, ui
     *inks++ = plane >= 0 ? by_plane[static_cast<size_t>(plane)] : 0;
   }
   return 0;
-}
-
-int32_t OutputRowBytes(const OzrProcess& process) { return process.halftone.row_bytes(); }
-int32_t InkRowBytes(const OzrProcess& process) {
-  return process.planes.row_length * process.planes.ink_element;
 }
 
 }  // namespace qxhr

@@ -24,9 +24,6 @@ OzrResourceSet* OZR_CreateResourceSet(const EngineJob& job, const HalftoneContex
 // Binds the tables to the process of a kModeHalftone job.
 void OZR_CreateHalftoneProcess(const EngineJob& job, OzrProcess& process, OzrResourceSet& set);
 
-// Turns the light-ink thresholds into dot levels of the colour table (threshold_levels.cpp).
-void OZR_SetThresholdLevels(const EngineJob& job, OzrResourceSet& set);
-
 void OZR_DoStartPage(OzrProcess& process);
 
 // 0 or a code of the band functions.
@@ -36,8 +33,5 @@ int32_t OZR_DoConvertColor(OzrProcess& process, uint8_t* const* output, int32_t*
                            const ConvertCall& lines);
 int32_t OZR_DoGetDoubleGamma(const OzrProcess& process, DoubleGammaValues& values);
 int32_t OZR_DoConvertSample(const OzrProcess& process, const uint8_t* sample, uint8_t* inks);
-
-int32_t OutputRowBytes(const OzrProcess& process);  // one halftoned row of one ink
-int32_t InkRowBytes(const OzrProcess& process);     // one row of ink amounts
 
 }  // namespace qxhr

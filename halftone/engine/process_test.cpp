@@ -181,7 +181,7 @@ TEST_F(BandTest, PixelsWithADirectIntentTakeTheHostsInks) {
   std::vector<uint8_t> colours = {4, 1, 131, 0};
   colours.resize(4 + 131 * 4);
   colours[4 + 130 * 4 + 1] = 255;
-  option_.user_spec_color = colours.data();
+  option_.user_spec_color = colours;
   Create();
   ASSERT_EQ(Start(), 0);
   std::fill_n(intent_.begin(), 16, uint8_t{4});
@@ -195,7 +195,7 @@ TEST_F(BandTest, RefusesHostInksThatDoNotFitThePlanes) {
   image_.intent_offset = 1;
   for (const std::vector<uint8_t>& colours :
        {std::vector<uint8_t>{3, 1, 1, 0, 9, 9, 9}, {4, 2, 1, 0, 9, 9, 9, 9, 9, 9, 9, 9}, {4, 1, 0, 0}}) {
-    option_.user_spec_color = colours.data();
+    option_.user_spec_color = colours;
     Create();
     EXPECT_EQ(Start(), 60006);
     OZR_CPR_DeleteInstance(instance_);

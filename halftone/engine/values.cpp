@@ -5,6 +5,7 @@
 #include "common/byte_reader.h"
 #include "halftone/engine/duty.h"
 #include "halftone/engine/instance.h"
+#include "halftone/engine/white_print.h"
 
 namespace qxhr {
 namespace {
@@ -17,10 +18,9 @@ bool AllUpTo(const Values& values, int32_t limit) {
   return std::all_of(std::begin(values), std::end(values), [=](int32_t value) { return UpTo(value, limit); });
 }
 
-// White print needs ink code 10 in the output.
 int32_t SetWhitePrint(const EngineJob& job, OzrJobParams& params, int32_t type) {
   const std::vector<uint8_t> inks = OZR_CPR_GetOutputColorOrderRough(job.halftone.output_type);
-  if (type != 0 && std::find(inks.begin(), inks.end(), 10) == inks.end()) return 50031;
+  if (type != 0 && std::find(inks.begin(), inks.end(), kBlankInk) == inks.end()) return 50031;
   params.w_print_output = type;
   return 0;
 }
@@ -94,8 +94,9 @@ bool SetThresholds(const InkSetDefinition& inks, OzrJobParams& params, const Dut
 bool PostModeFits(const EngineJob& job, int32_t value) {
   const int32_t bits = job.halftone.bit_per_color;
   const size_t inks = job.ink_set.ink_list.size();
-  return value == 0 || (value == 3 && job.halftone.h_expansion == kHalfExpansion &&
-                        (bits == 2 || bits == 0x22 || bits == 0x42) && (inks == 1 || inks == 4 || inks == 5));
+  return value == 0 ||
+         (value == 3 && job.halftone.h_expansion == kHalfExpansion &&
+          (bits == 2 || bits == kLayeredDots || bits == 0x42) && (inks == 1 || inks == 4 || inks == 5));
 }
 
 // Kinds that device inks have no use for, each with its own refusal.

@@ -41,8 +41,7 @@ void ConvertBlackGenSample(const BlackGenParams& params, const SepLut& lut, int3
     for (int i = 0; i < N; ++i)
       amount[i] = (amount[i] * (i == params.gen_plane ? black_factor : colour_factor) + 2048) >> 12;
   }
-  for (int i = 0; i < N; ++i)
-    inks[i] = static_cast<uint32_t>(ReadAxisCurve(amount[i], lut.inverse_gradation.data()));
+  for (int i = 0; i < N; ++i) inks[i] = ReadAxisCurve(amount[i], lut.inverse_gradation.data());
 }
 
 }  // namespace qxhr::separation

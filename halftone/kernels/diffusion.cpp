@@ -132,8 +132,8 @@ const EdKernelRow* FindEdKernel(int32_t bit_per_color, int32_t ht_type, int32_t 
                                 int32_t aspect_code) {
   if (aspect_code == 0 || (bit_per_color != 1 && bit_per_color != 2)) return nullptr;
   const bool one_bit = bit_per_color == 1;
-  const EdKernelRow* row = ht_type == 6 ? (one_bit ? EdTable1BitHt6 : EdTable2BitHt6)
-                                        : (one_bit ? EdTable1BitHt5 : EdTable2BitHt5);
+  const EdKernelRow* row = ht_type == kHalftoneDiffusion6 ? (one_bit ? EdTable1BitHt6 : EdTable2BitHt6)
+                                                          : (one_bit ? EdTable1BitHt5 : EdTable2BitHt5);
   for (; row->aspect_code != 0; ++row)
     if (row->aspect_code == aspect_code && (one_bit || row->smallest_level == smallest_level)) return row;
   return nullptr;

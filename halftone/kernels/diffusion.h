@@ -65,6 +65,8 @@ struct EdPlaneRows {  // of one plane; a line with a null pointer is left out
   std::array<uint8_t*, 2> out{};
 };
 
+constexpr int32_t kEdGroup = 4;  // planes whose errors lie side by side
+
 class EdPlaneSet {
  public:
   EdPlaneSet(int32_t plane_count, int32_t row_length);
@@ -75,8 +77,9 @@ class EdPlaneSet {
   // Builds the plane's look-up tables (about a millisecond): once per job, not per line.
   void SetPlane(int32_t plane, const EdPlaneTables& tables);
 
-  // The error carried into pixel x of the next line, x from -kEdMargin to row_length + kEdMargin - 1.
-  int32_t& Error(int32_t plane, int32_t x);
+  // The errors carried into the next line: pixel x's lies at x * kEdGroup, x from -kEdMargin to
+  // row_length + kEdMargin - 1.
+  int32_t* Errors(int32_t plane);
 
   // Halftones the lines of every plane: rows[p] belongs to plane p.
   void Halftone(const EdLines& lines, std::span<const EdPlaneRows> rows);

@@ -12,8 +12,6 @@
 
 namespace qxhr {
 
-constexpr int32_t kEdGroup = 4;  // planes whose error cells lie side by side: pixel x of plane p at 4x + p
-
 // A plane's tile, levels and thresholds in the form that the lanes read.
 class EdLaneTables {
  public:

@@ -101,7 +101,7 @@ void EdPlaneSet::SetPlane(int32_t plane, const EdPlaneTables& tables) {
       tables, &impl_->groups[plane / kEdGroup].entries[static_cast<size_t>(plane % kEdGroup) * kEdEntries]);
 }
 
-int32_t& EdPlaneSet::Error(int32_t plane, int32_t x) { return *impl_->Cell(plane, x); }
+int32_t* EdPlaneSet::Errors(int32_t plane) { return impl_->Cell(plane, 0); }
 
 void EdPlaneSet::Halftone(const EdLines& lines, std::span<const EdPlaneRows> rows) {
   if (lines.count <= 0) return;

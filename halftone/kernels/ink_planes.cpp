@@ -6,9 +6,6 @@
 namespace qxhr {
 namespace {
 
-// Amounts and curves end at full ink.
-constexpr uint32_t kFullAmount = 255 * 256;
-
 // Halftoning reads whole groups of samples, so up to 8 behind the last row.
 constexpr size_t kSpareSamples = 8;
 
@@ -90,23 +87,16 @@ int32_t SetPlaneRowsValid(InkPlaneBuffer* buffer, const uint8_t* const* pointers
   return 0;
 }
 
-int32_t ReadAxisCurve(uint32_t amount, const int32_t* curve) {
-  amount = std::min(amount, kFullAmount);
-  const uint32_t low = static_cast<uint32_t>(curve[amount >> 8]);
-  const uint32_t high = static_cast<uint32_t>(curve[(amount >> 8) + 1]);
-  return static_cast<int32_t>((low + (((high - low) * (amount & 0xFF)) >> 8) + 16) >> 5);
-}
-
 int32_t InterpolateAxisCurve(const int32_t* pair, const int32_t* const* axes, const int32_t* curve) {
   if (!pair || !axes || !axes[0] || !axes[1] || !curve) return -1;
   const uint32_t sum = static_cast<uint32_t>(axes[0][pair[0]]) + static_cast<uint32_t>(axes[1][pair[1]]);
-  return ReadAxisCurve((sum >> 1) & 0xFFFFFF, curve);
+  return static_cast<int32_t>(ReadAxisCurve((sum >> 1) & 0xFFFFFF, curve));
 }
 
 int32_t PackQuads8(uint32_t* words, const int32_t* values, int32_t count) {
-  static constexpr int kShift[4] = {0, 16, 8, 24};
   std::fill_n(words, (count + 3) / 4, 0);
-  for (int32_t i = 0; i < count; ++i) words[i / 4] |= static_cast<uint32_t>(values[i]) << kShift[i % 4];
+  for (int32_t i = 0; i < count; ++i)
+    words[i / 4] |= static_cast<uint32_t>(values[i]) << 8 * (QuadByte(i) % 4);
   return (count + 3) / 4;
 }
 

@@ -3,6 +3,7 @@
 // thread.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <vector>
@@ -10,6 +11,7 @@
 namespace qxhr {
 
 inline constexpr int kMaxPlanes = 32;
+inline constexpr uint32_t kFullAmount = 65280;  // of an ink
 
 // Owns the samples. Row r (0 or 1) of plane p starts at sample (2p + r) * row_length.
 struct InkPlaneBuffer {
@@ -67,10 +69,22 @@ int32_t SetPlaneRowsValid(InkPlaneBuffer* buffer, const uint8_t* const* pointers
 // -1 when a pointer is null.
 int32_t InterpolateAxisCurve(const int32_t* pair, const int32_t* const* axes, const int32_t* curve);
 
-// The ink value (0 to 255) of an amount, read from an inverse gradation; an amount counts as 65280 at most.
-int32_t ReadAxisCurve(uint32_t amount, const int32_t* curve);
+// The ink value (0 to 255) of an amount, read from an inverse gradation (see SepLut). More than full ink
+// counts as full.
+inline uint32_t ReadAxisCurve(uint32_t amount, const int32_t* curve) {
+  amount = std::min(amount, kFullAmount);
+  const uint32_t low = static_cast<uint32_t>(curve[amount >> 8]);
+  const uint32_t high = static_cast<uint32_t>(curve[(amount >> 8) + 1]);
+  return (low + (((high - low) * (amount & 0xFF)) >> 8) + 16) >> 5;
+}
 
-// Four 8-bit inks a word, at bits 0, 16, 8 and 24. Returns the word count.
+// The byte that holds an ink of a packed 8-bit node.
+constexpr int QuadByte(int ink) {
+  constexpr int kByte[4] = {0, 2, 1, 3};
+  return (ink & ~3) | kByte[ink & 3];
+}
+
+// Four 8-bit inks a word, each in its QuadByte. Returns the word count.
 int32_t PackQuads8(uint32_t* words, const int32_t* values, int32_t count);
 
 // The noise seed of line pair n; the record keeps the four words it comes from. 0 for a null record.

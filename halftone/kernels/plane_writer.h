@@ -17,11 +17,7 @@ struct InkVector {
   static constexpr int kLanes = N <= 8 ? 8 : 16;
   typedef Lane Type __attribute__((vector_size(kLanes * sizeof(Lane))));
 
-  // 8-bit nodes hold inks 0, 2, 1, 3 of every four.
-  static constexpr int Position(int ink) {
-    constexpr int kQuad[4] = {0, 2, 1, 3};
-    return S::kDepth == 8 ? (ink & ~3) | kQuad[ink & 3] : ink;
-  }
+  static constexpr int Position(int ink) { return S::kDepth == 8 ? QuadByte(ink) : ink; }
 };
 
 // Rows of a colour space's sample width; null when they are missing.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace qxhr {
@@ -12,6 +13,16 @@ enum InputType : int32_t { kInputRgb = 3, kInputCmyk = 4 };  // 101 and 104 to 1
 
 // OZR_CPR_HALFTONE::intent_type of grey output.
 constexpr bool IsGreyIntent(int32_t intent_type) { return intent_type == 7 || intent_type == 24; }
+
+// How ink amounts become dots, as OZR_CPR_HALFTONE::ht_type.
+enum HalftoneType : int32_t { kHalftoneScreen = 3, kHalftoneDiffusion5 = 5, kHalftoneDiffusion6 = 6 };
+constexpr bool IsDiffused(int32_t ht_type) {
+  return ht_type == kHalftoneDiffusion5 || ht_type == kHalftoneDiffusion6;
+}
+
+// OZR_CPR_HALFTONE::bit_per_color: bits of a dot, with flags above them.
+constexpr int32_t DotBits(int32_t bit_per_color) { return bit_per_color & 15; }
+constexpr int32_t kLayeredDots = 0x22;  // two bits; the ink set tells the dot sizes, up to six in two layers
 
 // One output pixel for two input pixels, as OZR_CPR_HALFTONE::h_expansion.
 constexpr int32_t kHalfExpansion = 0x20001;
@@ -31,10 +42,10 @@ struct OZR_CPR_HALFTONE {
   int32_t media_type = 0;
   int32_t intent_type = 0;
   int32_t cm_sub_type = 0;
-  int32_t ht_type = 0;  // 3 screening, 5 and 6 error diffusion
+  int32_t ht_type = 0;  // HalftoneType
   int32_t h_resolution = 0;
   int32_t v_resolution = 0;
-  int32_t bit_per_color = 0;  // low four bits: bits per dot; 0x20: levels from the ink set
+  int32_t bit_per_color = 0;  // DotBits and flags
   int32_t ht_sub_type = 0;
   int32_t h_expansion = 1;  // output pixels per input pixel: 1, 2, 4, 8 or kHalfExpansion
   int32_t v_expansion = 1;
@@ -72,15 +83,14 @@ constexpr DutyValues FullDuty() {
   return duty;
 }
 
-// As made: the engine's defaults. The three blocks tell their own length and belong to the caller; the engine
-// copies them.
+// As made: the engine's defaults. The three blocks belong to the caller; the engine copies them. Empty: none.
 struct OZR_CPR_OPTION {
   OZR_CPR_COLOR_ADJ color_adj = {};
   OZR_CPR_MTND_ADJ mtnd_adj = {};
-  const uint8_t* printer_id = nullptr;
-  const uint8_t* calib_table = nullptr;
+  std::span<const uint8_t> printer_id = {};
+  std::span<const uint8_t> calib_table = {};
   DutyValues multi_duty = FullDuty();
-  const uint8_t* user_spec_color = nullptr;
+  std::span<const uint8_t> user_spec_color = {};
 };
 
 struct OZR_CPR_JOB_SETTING {
@@ -140,6 +150,12 @@ struct OzrJobParams {
   int32_t post_mode = 0;
 };
 
+// The position of an ink code; -1: the list lacks it.
+inline int32_t CodeIndex(const std::vector<int32_t>& codes, int32_t code) {
+  const auto found = std::find(codes.begin(), codes.end(), code);
+  return found == codes.end() ? -1 : static_cast<int32_t>(found - codes.begin());
+}
+
 // The inks of a job and their orders. Ink codes are those of the resources; a halftone code with bit 8 set is
 // the second layer of the ink in its low byte.
 struct InkSetDefinition {
@@ -155,18 +171,12 @@ struct InkSetDefinition {
   int32_t set_kind = kTableSet;
 
   // Positions of the code's low byte; -1 when it is absent.
-  int32_t InkIndex(int32_t code) const { return Position(ink_list, code & 0xFF); }
-  int32_t PlaneIndex(int32_t code) const { return Position(plane_list, code & 0xFF); }
+  int32_t InkIndex(int32_t code) const { return CodeIndex(ink_list, code & 0xFF); }
+  int32_t PlaneIndex(int32_t code) const { return CodeIndex(plane_list, code & 0xFF); }
 
   // 0 or 1: the layer of a code of the halftone order; -1 when the order lacks the code.
   int32_t HalftoneLayer(int32_t code) const {
-    return Position(halftone_order, code) < 0 ? -1 : (code >> 8) & 1;
-  }
-
- private:
-  static int32_t Position(const std::vector<int32_t>& codes, int32_t code) {
-    const auto found = std::find(codes.begin(), codes.end(), code);
-    return found == codes.end() ? -1 : static_cast<int32_t>(found - codes.begin());
+    return CodeIndex(halftone_order, code) < 0 ? -1 : (code >> 8) & 1;
   }
 };
 

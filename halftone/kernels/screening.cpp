@@ -89,13 +89,13 @@ void ScreenBytes(const ScreenCall& call, const ByteTiles& tiles) {
 const ScreenKernelRow ScreenTable[] = {
     {1, Screen<1, uint8_t, true>, Screen<1, uint16_t, true>},
     {2, Screen<2, uint8_t, true>, Screen<2, uint16_t, true>},
-    {0x22, Screen<2, uint8_t, true>, Screen<2, uint16_t, true>},
+    {kLayeredDots, Screen<2, uint8_t, true>, Screen<2, uint16_t, true>},
     {-1, nullptr, nullptr},
 };
 const ScreenKernelRow ScreenTableNoSkip[] = {
     {1, Screen<1, uint8_t, false>, Screen<1, uint16_t, false>},
     {2, Screen<2, uint8_t, false>, Screen<2, uint16_t, false>},
-    {0x22, Screen<2, uint8_t, false>, Screen<2, uint16_t, false>},
+    {kLayeredDots, Screen<2, uint8_t, false>, Screen<2, uint16_t, false>},
     {-1, nullptr, nullptr},
 };
 

@@ -11,9 +11,9 @@
 
 namespace qxhr {
 
-// What the kernels read of a colour table; the colour set-up's full record derives from it. `n` is the ink
-// count, a node is (n + 3) / 4 words in PackQuads8 order for 8-bit planes, (n + 1) / 2 words of two 16-bit
-// inks, low half first, for 16-bit planes. RGB has 64 nodes an axis, CMYK 32; the last channel runs fastest.
+// What the kernels read of a colour table; the colour set-up builds it once per job. `n` is the ink count, a
+// node is (n + 3) / 4 words in PackQuads8 order for 8-bit planes, (n + 1) / 2 words of two 16-bit inks, low
+// half first, for 16-bit planes. RGB has 64 nodes an axis, CMYK 32; the last channel runs fastest.
 struct SepLut {
   const uint32_t* node_table = nullptr;
   std::array<int32_t, 256> axis_map{};                 // input value -> grid coordinate, 8 (16) fraction bits

@@ -97,6 +97,12 @@ TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
          h.SetBytes(kParamSpotColorTable, {4, 1, 255, 0, 1});
        },
        0x03000000, "HT: spot color table error"},
+      {"the same for a table block",
+       [](TestHost& h) {
+         h.init.stacked_mode = h.init.slut_engine_enable = 1;
+         h.SetBytes(kParamSpotColorTable, {4, 1, 255, 0, 1});
+       },
+       0x03000000, "HT: spot color table error SLUT"},
       {"ink limit without a list of the inks that count",
        [](TestHost& h) {
          h.UseInkPlanes();

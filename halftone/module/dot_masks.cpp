@@ -141,34 +141,30 @@ DotRules ReadDotRules(const JobInput& job) {
                       MessageText("HT: more than %d conversion channels and switching images", kMostPlanes));
 }
 
-void DotMasks::StartPage(const DotRules& rules, const LineFormat& format, int32_t expansion) {
+void DotMasks::StartPage(const DotRules& rules, const LineFormat& format) {
   rules_ = rules.rules;
   columns_.clear();
   if (rules_.empty()) return;
-  const int32_t factor = format.half ? 1 : expansion;
-  const int32_t dots = format.half ? (format.width + 1) / 2 : format.Scaled(format.width) * factor;
+  const int32_t dots = format.dots();
   if (dots != format.width) columns_.resize(static_cast<size_t>(dots));
   for (int32_t i = 0; i < static_cast<int32_t>(columns_.size()); ++i)
     columns_[static_cast<size_t>(i)] =
-        format.half ? 2 * i : static_cast<int32_t>(int64_t{i / factor} * 100 / format.ratio);
+        format.half ? 2 * i : static_cast<int32_t>(int64_t{i / format.expansion} * 100 / format.ratio);
   marks_.resize(static_cast<size_t>(dots) + kStep);
   mask_.resize(marks_.size());
   width_ = dots;
 }
 
 void DotMasks::Apply(const LinePair& lines, const HTIF_DO_OUTPUT& rows, int32_t bits) {
-  const ptrdiff_t row_bytes = rows.inkOffset / rows.bufferHeight;
   for (const DotRule& rule : rules_) {
     if (rule.switches && bits == 8) continue;
     for (int32_t line = 0; line < rows.outputLineNum; ++line) {
       const uint8_t* marks = lines.Mark(rule.plane, line);
       if (!marks && rule.switches) continue;
       const std::span<const uint8_t> mask = Make(rule, marks, bits);
-      for (int32_t ink = 0; ink < rows.inkNum; ++ink) {
-        if (std::find(rule.inks.begin(), rule.inks.end(), rows.inkCode[ink]) == rule.inks.end()) continue;
-        uint8_t* row = rows.outputData + static_cast<ptrdiff_t>(ink) * rows.inkOffset + line * row_bytes;
-        MaskRow(row, mask);
-      }
+      for (int32_t ink = 0; ink < rows.inkNum; ++ink)
+        if (std::find(rule.inks.begin(), rule.inks.end(), rows.inkCode[ink]) != rule.inks.end())
+          MaskRow(OutputRow(rows, static_cast<size_t>(ink), line), mask);
     }
   }
 }

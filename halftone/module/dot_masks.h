@@ -32,10 +32,15 @@ struct DotRules {
 // image and for more planes than a record has room for.
 DotRules ReadDotRules(const JobInput& job);
 
+// A row of one ink in an output record.
+inline uint8_t* OutputRow(const HTIF_DO_OUTPUT& output, size_t ink, int32_t line) {
+  const int32_t row_bytes = output.inkOffset / output.bufferHeight;
+  return output.outputData + static_cast<ptrdiff_t>(ink) * output.inkOffset + line * row_bytes;
+}
+
 class DotMasks {
  public:
-  // Dots of a row come from the columns of `format`, `expansion` of each.
-  void StartPage(const DotRules& rules, const LineFormat& format, int32_t expansion);
+  void StartPage(const DotRules& rules, const LineFormat& format);
 
   // Masks the rows of one call, `bits` a dot. Ink amounts (8 bits) obey the channels alone.
   void Apply(const LinePair& lines, const HTIF_DO_OUTPUT& rows, int32_t bits);

@@ -1,4 +1,4 @@
-// The module's 26 functions: each one traced, and nothing thrown gets out.
+// The module's 26 functions: all but the last one traced, and nothing thrown gets out.
 #include "common/guard.h"
 #include "halftone/module/stacked_module.h"
 #include "qxhr/htif.h"

@@ -4,13 +4,6 @@
 #include "common/guard.h"
 
 namespace qxhr {
-namespace {
-
-const uint8_t* DataOrNull(const std::vector<uint8_t>& block) {
-  return block.empty() ? nullptr : block.data();
-}
-
-}  // namespace
 
 void CheckEngine(int32_t code, const char* failure) {
   if (code != 0)
@@ -45,13 +38,12 @@ HtEngine::~HtEngine() {
 }
 
 int32_t HtEngine::Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& host) {
-  const OZR_CPR_OPTION option{
-      .color_adj = records.color_adj,
-      .printer_id = DataOrNull(records.printer_id),
-      .calib_table = DataOrNull(records.calib_table),
-      .multi_duty = records.multi_duty,
-      // Only object types select them.
-      .user_spec_color = records.image.intent_offset != 0 ? DataOrNull(records.user_colors) : nullptr};
+  OZR_CPR_OPTION option{.color_adj = records.color_adj,
+                        .printer_id = records.printer_id,
+                        .calib_table = records.calib_table,
+                        .multi_duty = records.multi_duty};
+  const bool has_object_types = records.image.intent_offset != 0;  // nothing else selects these colours
+  if (has_object_types) option.user_spec_color = records.user_colors;
   const auto create = [&] {
     log_.DumpPrinterId(records.printer_id);
     OZR_CPR_INSTANCE* instance = nullptr;

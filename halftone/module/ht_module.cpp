@@ -80,20 +80,16 @@ bool HtModule::NeedsInitialize(const HTIF_INIT_PARAM& init) const {
 }
 
 void HtModule::SelectInks() {
-  const auto position = [](const std::vector<int32_t>& codes, int32_t code) {
-    return static_cast<int32_t>(std::find(codes.begin(), codes.end(), code) - codes.begin());
-  };
   dots_.clear();
   for (const int32_t code : inks_.made) {
-    dots_.push_back({code, position(inks_.output, code)});
-    if (dots_.back().row == static_cast<int32_t>(inks_.output.size()))
-      throw QxhrException(QXHR_ERR_PARAM, "");
+    dots_.push_back({code, CodeIndex(inks_.output, code)});
+    if (dots_.back().row < 0) throw QxhrException(QXHR_ERR_PARAM, "");
   }
   amounts_.clear();
   for (int32_t plane = 0; plane < static_cast<int32_t>(inks_.planes.size()); ++plane) {
     const int32_t code = inks_.planes[static_cast<size_t>(plane)];
-    const bool is_first = position(inks_.planes, code) == plane;  // the host's buffer has each ink once
-    const bool is_made = is_first && position(inks_.made, code) < static_cast<int32_t>(inks_.made.size());
+    const bool is_first = CodeIndex(inks_.planes, code) == plane;  // the host's buffer has each ink once
+    const bool is_made = is_first && CodeIndex(inks_.made, code) >= 0;
     if (is_made || (lines_.in_layers() && code >= 0)) amounts_.push_back({code, is_made ? plane : -1});
   }
 }
@@ -106,7 +102,7 @@ Result HtModule::StartPage() {
   CheckEngine(engine_->StartPage());
   try {
     lines_.StartPage(records_.lines, dot_rules_.planes);
-    masks_.StartPage(dot_rules_, records_.lines, records_.halftone.h_expansion);
+    masks_.StartPage(dot_rules_, records_.lines);
   } catch (const std::bad_alloc&) {
     lines_.EndPage();
     throw QxhrException(QXHR_ERR_MEMORY, "HT: memory alloc error");
@@ -202,10 +198,9 @@ void HtModule::Prepare(HTIF_DO_OUTPUT* output, int32_t lines, size_t ink_count, 
 HtModule::Rows HtModule::LayOut(HTIF_DO_OUTPUT& output, const std::vector<OutputInk>& inks,
                                 int32_t engine_rows) const {
   Rows rows{};
-  const ptrdiff_t row_bytes = output.inkOffset / output.bufferHeight;
   for (int32_t line = 0; line < lines_.kept(); ++line)
     for (size_t i = 0; i < inks.size(); ++i) {
-      uint8_t* row = output.outputData + static_cast<ptrdiff_t>(i) * output.inkOffset + line * row_bytes;
+      uint8_t* row = OutputRow(output, i, line);
       output.outputRow[static_cast<size_t>(line * output.inkNum) + i] = row;
       if (inks[i].row >= 0 && inks[i].row < engine_rows)
         rows[static_cast<size_t>(line * engine_rows + inks[i].row)] = row;
@@ -237,17 +232,11 @@ Result HtModule::SetPosition(int32_t position) {
 // ---- Sizes
 
 int32_t HtModule::OutputRowBytes() const {
-  const LineFormat& lines = records_.lines;
-  const int64_t dots =
-      lines.half ? (lines.width + 1) / 2 : int64_t{lines.Scaled(lines.width)} * records_.halftone.h_expansion;
-  const int64_t bytes = (dots * records_.output_bits + 7) / 8;
+  const int64_t bytes = (int64_t{records_.lines.dots()} * records_.output_bits + 7) / 8;
   return static_cast<int32_t>(records_.output_bits < 8 ? (bytes + 3) / 4 * 4 : bytes);
 }
 
-int32_t HtModule::InkRowBytes() const {
-  const LineFormat& lines = records_.lines;
-  return lines.line_width() * (lines.half ? 1 : records_.halftone.h_expansion);
-}
+int32_t HtModule::InkRowBytes() const { return records_.lines.line_width() * records_.lines.expansion; }
 
 Result HtModule::InkBufferSize(uint32_t* size, int32_t lines, int32_t inks) const {
   return StoreSize(size, {WholePairs(lines), InkRowBytes(), inks < 1 ? int64_t(inks_.output.size()) : inks});
@@ -301,9 +290,8 @@ Result HtModule::GetColorConvertData(uint8_t* ink_values, const uint8_t* sample)
   if (!ink_values || engine->ConvertSample(sample, inks.data()) != 0) return QXHR_ERR_INTERNAL;
   for (const int32_t code : inks_.source) {
     if (code < 0) continue;
-    const auto found = std::find(inks_.output.begin(), inks_.output.end(), code);
-    const auto row = static_cast<size_t>(found - inks_.output.begin());
-    if (found != inks_.output.end() && row < ink_order().size()) *ink_values = inks[row];
+    const int32_t row = CodeIndex(inks_.output, code);
+    if (row >= 0 && row < static_cast<int32_t>(ink_order().size())) *ink_values = inks[row];
     ++ink_values;
   }
   return 0;

@@ -43,13 +43,13 @@ class HtModule {
   int32_t position() const { return lines_.position; }
   Result SetPosition(int32_t position);
 
-  // Bytes for `lines` lines, rounded up to what the operations need; `inks` below 1 means all.
+  // Bytes for `lines` lines, rounded up to what the operations need; `inks` below 1 means all. Marks are
+  // those of one conversion channel or switching image.
   Result InkBufferSize(uint32_t* size, int32_t lines, int32_t inks) const;
   Result OutputBufferSize(uint32_t* size, int32_t lines, int32_t inks) const;
   Result InputBufferSize(uint32_t* size, uint32_t lines) const;
   Result IntentBufferSize(uint32_t* size, uint32_t lines) const;
-  Result MarkBufferSize(uint32_t* size,
-                        uint32_t lines) const;  // of one conversion channel or switching image
+  Result MarkBufferSize(uint32_t* size, uint32_t lines) const;
   virtual Result InputExpansion(uint32_t*) const { return 0; }
 
   std::vector<uint8_t>& ink_order() {

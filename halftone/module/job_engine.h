@@ -33,9 +33,8 @@ class JobEngine {
   Result GetDoubleGamma(DoubleGammaValues& values) const;
   // The ink planes with their duty and dot gain; `codes` name them in their order.
   std::vector<LayerInk> PlaneInks(const JobRecords& job, const std::vector<int32_t>& codes) const;
-  int32_t largest_sum() const {
-    return largest_sum_;
-  }  // of inks in an edited colour table; see InkLayerManager
+  // Of inks in an edited colour table; see InkLayerManager.
+  int32_t largest_sum() const { return largest_sum_; }
 
  private:
   void OpenResources(const JobRecords& job);

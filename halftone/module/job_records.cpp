@@ -25,7 +25,7 @@ constexpr int64_t kMostLineBytes = 1 << 28;
 
 // Runs a step; a failure gets one more line of text.
 template <class Step>
-void Explain(const char* text, Step&& step) {
+void Explain(const std::string& text, Step&& step) {
   try {
     step();
   } catch (const QxhrException& e) {
@@ -39,11 +39,6 @@ std::vector<int32_t> ReadCodes(const JobInput& job, int32_t id, const char* miss
   if (codes.empty() && missing) throw QxhrException(QXHR_ERR_FILE_DATA, missing);
   if (codes.size() > kMaxInks) throw QxhrException(QXHR_ERR_PARAM, "");
   return codes;
-}
-
-int32_t PositionOf(const std::vector<int32_t>& codes, int32_t code) {
-  const auto found = std::find(codes.begin(), codes.end(), code);
-  return found == codes.end() ? -1 : static_cast<int32_t>(found - codes.begin());
 }
 
 // ---- Image and output
@@ -103,7 +98,7 @@ void ChooseScale(const JobInput& job, JobRecords& records) {
     records.output_bits = 8;
     return;
   }
-  records.output_bits = records.halftone.bit_per_color & 15;
+  records.output_bits = DotBits(records.halftone.bit_per_color);
   if (job.image().image_res_x < 1) throw QxhrException(QXHR_ERR_PARAM_OUTRANGE, "");
   const int64_t tenths = int64_t{records.halftone.h_resolution} * 10 / job.image().image_res_x;
   if (tenths == 5) {
@@ -112,7 +107,7 @@ void ChooseScale(const JobInput& job, JobRecords& records) {
   } else if (tenths < 10) {
     throw QxhrException(QXHR_ERR_PARAM_OUTRANGE, "HT: input resolution error");
   } else if (tenths == 10 || tenths == 20 || tenths == 40 || tenths == 80) {
-    records.halftone.h_expansion = static_cast<int32_t>(tenths / 10);
+    records.halftone.h_expansion = records.lines.expansion = static_cast<int32_t>(tenths / 10);
   } else if (tenths * 10 * job.image().image_size_x / 100 > std::numeric_limits<int32_t>::max()) {
     throw QxhrException(QXHR_ERR_PARAM, "");
   } else {
@@ -143,11 +138,10 @@ void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records
   const bool passes_lines_on = job.record().stacked_mode == 1;  // object types then have a byte a column
   for (const int32_t code : job.channels()) {
     if (code == kIntentChannel && !passes_lines_on) lines.intent_step = lines.pixel_step;
-    const int32_t position = code == kIntentChannel ? -1 : PositionOf(inks.input, code);
+    const int32_t position = code == kIntentChannel ? -1 : CodeIndex(inks.input, code);
     lines.positions.push_back(position < lines.channel_count ? position : -1);
   }
-  const int64_t columns =
-      int64_t{lines.Scaled(lines.width)} * (lines.half ? 1 : records.halftone.h_expansion);
+  const int64_t columns = int64_t{lines.Scaled(lines.width)} * lines.expansion;
   if (lines.pixel_step > kMostPixelBytes ||
       columns * lines.pixel_step * std::max(lines.channel_count, 1) > kMostLineBytes)
     throw QxhrException(QXHR_ERR_PARAM, "");
@@ -265,7 +259,7 @@ DutyValues ByEngineInk(const DutyValues& duty, const InkSets& inks, const OZR_CP
   const auto ink_set = OZR_LookupInkSet(halftone.output_type, halftone.bit_per_color, 0);
   if (!ink_set) return ordered;
   for (size_t k = 0; k < std::min(inks.printer.size(), kDutyInks); ++k) {
-    const int32_t row = inks.printer[k] < 0 ? -1 : PositionOf(inks.output, inks.printer[k]);
+    const int32_t row = inks.printer[k] < 0 ? -1 : CodeIndex(inks.output, inks.printer[k]);
     if (row < 0 || row >= static_cast<int32_t>(ink_set->output_order.size())) continue;
     const int32_t ink = ink_set->InkIndex(ink_set->output_order[static_cast<size_t>(row)]);
     if (ink >= 0) ordered[static_cast<size_t>(ink)] = duty[k];
@@ -381,8 +375,10 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
   ChooseScale(job, records);
   DescribeLines(job, inks, records);
 
-  Explain("HT: color adjust parameter error", [&] { ReadColorAdjustment(job, records.color_adj); });
-  Explain("HT: color control parameter error", [&] {
+  // Hosts tell a failed table block from a failed page by this ending.
+  const std::string engine = records.has_table_engine ? " SLUT" : "";
+  Explain("HT: color adjust parameter error" + engine, [&] { ReadColorAdjustment(job, records.color_adj); });
+  Explain("HT: color control parameter error" + engine, [&] {
     records.printer_id = ReadBlock(job, kParamPrinterIdBlock, PrinterIdLength);
     records.calib_table = ReadBlock(job, kParamCalibrationTable, CalibrationLength);
     ReadDuty(job, inks.printer, records.multi_duty);
@@ -390,9 +386,9 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
     records.color_controls[0] = control;
     if (control < 0) records.color_controls[1] = static_cast<int16_t>(params.IntOr(kParamColorControl2, 0));
   });
-  Explain("HT: mdf adjust error", [&] { AdjustDuty(job, inks.printer, records.multi_duty); });
+  Explain("HT: mdf adjust error" + engine, [&] { AdjustDuty(job, inks.printer, records.multi_duty); });
   records.multi_duty = ByEngineInk(records.multi_duty, inks, records.halftone);
-  Explain("HT: spot color table error",
+  Explain("HT: spot color table error" + engine,
           [&] { records.user_colors = ReadBlock(job, kParamSpotColorTable, UserColorsLength); });
   records.lut = ReadLutAdjustment(params);
   return records;

@@ -25,7 +25,8 @@ struct Span {
 struct LineFormat {
   int32_t width = 0;
   int32_t ratio = 100;             // percent, scaled to image columns; the engine may expand them further
-  bool half = false;               // the engine makes one dot of two columns
+  int32_t expansion = 1;           // dots that the engine makes of a column
+  bool half = false;               // or one dot of two columns
   int32_t pixel_step = 1;          // bytes from pixel to pixel, as the engine reads them
   int32_t host_step = 1;           // the same in the host's rows
   int32_t intent_step = 0;         // in the plane of object types, 0: there is none
@@ -37,6 +38,7 @@ struct LineFormat {
   bool interleaved() const { return pixel_step >= channel_count; }  // the channels share their pixels
   int32_t Scaled(int32_t column) const { return static_cast<int32_t>(int64_t{column} * ratio / 100); }
   int32_t line_width() const { return half ? (width + 1) / 2 * 2 : Scaled(width); }
+  int32_t dots() const { return half ? (width + 1) / 2 : Scaled(width) * expansion; }
   int64_t line_bytes() const {  // of a copy
     return int64_t{line_width()} * pixel_step * (interleaved() ? 1 : channel_count);
   }

@@ -42,7 +42,7 @@ void StackedModule::ClearPaper(const HTIF_DO_OUTPUT& output) const {
   const int32_t row_bytes = output.inkOffset / output.bufferHeight;
   for (size_t i = 0; i < amounts_.size(); ++i)
     for (int32_t line = 0; line < LinePair::kLines; ++line) {
-      uint8_t* row = output.outputData + static_cast<ptrdiff_t>(i) * output.inkOffset + line * row_bytes;
+      uint8_t* row = OutputRow(output, i, line);
       const bool is_made =
           amounts_[i].row >= 0 && amounts_[i].row < records_.plane_count && line < call.v_size;
       std::fill(row, row + (is_made ? call.h_offset : row_bytes), 0);
