@@ -93,7 +93,7 @@ std::unique_ptr<FileIO> OpenLogFile(const char* path) {
   int length = 0;
   if (!StrLenMax(path, &length, 260) || length == 0) return nullptr;
   try {
-    auto file = std::make_unique<FileIO>(path, kFileAppendLog);
+    auto file = std::make_unique<FileIO>(path, kFileAppend);
     for (int attempt = 0; attempt < 10; ++attempt) {
       if (file->Open()) return file;
       if (std::count(std::begin(kPassing), std::end(kPassing), errno) == 0) break;
@@ -108,6 +108,10 @@ void AppendToFile(const char* path, const void* data, size_t length) {
   if (!path) return;
   FileIO file(path, kFileAppend);
   if (file.Open()) file.Write(data, length);
+}
+
+void AppendToFile(const std::string& path, std::string_view text) {
+  AppendToFile(path.c_str(), text.data(), text.size());
 }
 
 bool WritePrivateFile(const std::string& path, std::string_view text) {

@@ -14,16 +14,7 @@ namespace qxhr {
 
 // Numbered open modes; the ones in use have names. Modes that append open no links and keep a new file
 // private, because logs and dumps may lie in folders that others can write.
-enum FileMode : uint8_t {
-  kFileReadText = 1,
-  kFileWriteText = 2,
-  kFileAppendText = 5,
-  kFileRead = 6,
-  kFileWrite = 7,
-  kFileUpdate = 8,
-  kFileAppend = 10,
-  kFileAppendLog = 15
-};
+enum FileMode : uint8_t { kFileWrite = 7, kFileUpdate = 8, kFileAppend = 10 };
 
 // Owns a stream; closes it when destroyed.
 class FileIO {
@@ -59,7 +50,9 @@ ReadOutcome ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, 
 
 // Opens a log for appending; waits up to a second for what may pass, like too many open files. Null: no log.
 std::unique_ptr<FileIO> OpenLogFile(const char* path);
+// Every log and dump grows through these; the file is open only for that. Nothing for an empty path.
 void AppendToFile(const char* path, const void* data, size_t length);
+void AppendToFile(const std::string& path, std::string_view text);
 // Makes a dump or a log anew, as private as those that are appended to. False when it isn't whole.
 bool WritePrivateFile(const std::string& path, std::string_view text);
 

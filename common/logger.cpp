@@ -32,12 +32,7 @@ std::string AcceptRoot(const char* root) {
 }
 
 // "month day _ hour h _ number _", as every log and dump of an instance begins.
-std::string Stamp(int32_t number) {
-  int32_t year, month, day, hour, minute, second;
-  GetDate(&year, &month, &day);
-  GetTime(&hour, &minute, &second);
-  return MessageText("%02d%02d_%02dh_%d_", month, day, hour, number);
-}
+std::string Stamp(int32_t number) { return LocalTime("%m%d_%Hh_") + std::to_string(number) + "_"; }
 
 template <size_t kSize>
 void Store(char (&field)[kSize], const std::string& text) {
@@ -51,13 +46,6 @@ uint32_t MarkerNumber(const std::string& folder) {
     if (IsFileExist((folder + "/" + std::to_string(n)).c_str())) return static_cast<uint32_t>(n);
   }
   return 1;
-}
-
-std::tm LocalTime() {
-  const std::time_t now = std::time(nullptr);
-  std::tm local = {};
-  localtime_r(&now, &local);
-  return local;
 }
 
 }  // namespace
@@ -114,37 +102,15 @@ void SetErrorText(QxhrLogger* log, const char* text) {
   // Nothing here may throw: the lock would stay.
   if (!log->last_error[0]) FormatText(log->last_error, sizeof(log->last_error), "%s", text);
   lock.store(0, std::memory_order_release);
-  WriteTextTo(log->error_log_path, text);
+  AppendToFile(log->error_log_path, text);
 }
 
-void WriteText(const char* text, FileIO* file) {
-  if (text && file) file->Write(text, std::char_traits<char>::length(text));
-}
-
-void WriteTextTo(const char* path, const char* text) {
-  if (!path || !path[0]) return;
-  FileIO file(path, kFileAppendLog);
-  if (file.Open()) WriteText(text, &file);
-}
-
-void WriteNewlineTo(const char* path) { WriteTextTo(path, "\n"); }
-
-uint32_t GetDate(int32_t* year, int32_t* month, int32_t* day) {
-  if (!month || !day) return QXHR_ERR_PARAM_NOT_SUPPORT;
-  const std::tm now = LocalTime();
-  if (year) *year = now.tm_year + 1900;
-  *month = now.tm_mon + 1;
-  *day = now.tm_mday;
-  return 0;
-}
-
-uint32_t GetTime(int32_t* hour, int32_t* minute, int32_t* second) {
-  if (!minute || !second) return QXHR_ERR_PARAM_NOT_SUPPORT;
-  const std::tm now = LocalTime();
-  if (hour) *hour = now.tm_hour;
-  *minute = now.tm_min;
-  *second = now.tm_sec;
-  return 0;
+std::string LocalTime(const char* format) {
+  const std::time_t now = std::time(nullptr);
+  std::tm local = {};
+  localtime_r(&now, &local);
+  char text[32];
+  return std::string(text, std::strftime(text, sizeof(text), format, &local));
 }
 
 }  // namespace qxhr

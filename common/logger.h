@@ -26,19 +26,7 @@ bool CreateDumpFolders(QxhrLogger* log, const char* root);
 // log. Any thread of any library may call it. The text is data, never a format.
 void SetErrorText(QxhrLogger* log, const char* text);
 
-void WriteText(const char* text, FileIO* file);
-void WriteTextTo(const char* path, const char* text);  // appends; the file is open only for that
-void WriteNewlineTo(const char* path);
-
-// Local date and time; the year with its century, months and days from 1. 0, or QXHR_ERR_PARAM_NOT_SUPPORT.
-uint32_t GetDate(int32_t* year, int32_t* month, int32_t* day);
-uint32_t GetTime(int32_t* hour, int32_t* minute, int32_t* second);
-
-// The page description as text, for the trace of a page's start: lines with `depth` more tabs. They run
-// before anything is checked: at most 10 records, 20 codes and 20 custom parameters of a list are read.
-void DumpBaseInfo(const char* path, const BASE_INFO* base, int depth = 0);
-void DumpColorConvChInfo(const char* path, int32_t count, const CCC* records, int depth = 0);
-void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images, int depth = 0);
-void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions, int depth = 0);
+// The local date and time, in a format of strftime.
+std::string LocalTime(const char* format);
 
 }  // namespace qxhr

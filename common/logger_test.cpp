@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "common/timing_log.h"
+#include "common/trace_text.h"
 
 namespace qxhr {
 namespace {
@@ -53,7 +54,7 @@ TEST_F(LoggerTest, FlagsComeFromMarkerFilesAndSettings) {
 
 TEST_F(LoggerTest, EachInstanceNamesItsOwnFiles) {
   ASSERT_TRUE(CreateLogPrefix(&log_, root_.c_str()));
-  WriteTextTo((std::string(log_.file_prefix) + "API.log").c_str(), "used");
+  AppendToFile(std::string(log_.file_prefix) + "API.log", "used");
   QxhrLogger next = {};
   ASSERT_TRUE(CreateLogPrefix(&next, root_.c_str()));
   EXPECT_NE(std::string(next.file_prefix), log_.file_prefix);
@@ -94,28 +95,24 @@ TEST_F(LoggerTest, FirstMessageOfACallIsKeptAndAllAreWritten) {
 TEST_F(LoggerTest, LogsFollowNoLinksAndArePrivate) {
   Write("victim", "mine");
   fs::create_symlink(root_ + "/victim", root_ + "/link");
-  WriteTextTo((root_ + "/link").c_str(), "yours");
+  AppendToFile(root_ + "/link", "yours");
   EXPECT_EQ(Read(root_ + "/victim"), "mine");
-  WriteTextTo((root_ + "/new").c_str(), "text");
+  AppendToFile(root_ + "/new", "text");
   EXPECT_EQ(fs::status(root_ + "/new").permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
 // The records arrive unchecked: counts and null pointers must not lead anywhere.
-TEST_F(LoggerTest, DumpsSurviveWildRecords) {
-  const std::string path = root_ + "/dump";
+TEST(TraceText, SurvivesWildRecords) {
   constexpr int32_t kWild = 0x7FFFFFFF;
   int32_t values[200] = {7, 8};
   OUTGROUP groups[10] = {{kWild, nullptr, 1, values}};
   CCC channels[10] = {{0, kWild, nullptr, nullptr}};
   BASE_INFO base = {1, 2, 3, kWild, groups, kWild, channels};
-  DumpBaseInfo(path.c_str(), &base);
   uint8_t bytes[] = "abc";
   QXHR_CUSTOM_PARAM custom[20] = {
       {607, 200, values}, {613, 3, reinterpret_cast<int32_t*>(bytes)}, {608, 1, nullptr}};
   CONV_INFO conversions[10] = {{0, 1, values, 4, kWild, custom}, {0, kWild, nullptr, 4, kWild, nullptr}};
-  DumpConvInfo(path.c_str(), kWild, conversions);
-  DumpImageInfo(path.c_str(), 1, nullptr);
-  const std::string text = Read(path);
+  const std::string text = BaseInfoText(&base) + ConvInfoText(kWild, conversions) + ImageInfoText(1, nullptr);
   EXPECT_LT(text.size(), 20000u);
   for (const char* line : {"\t\t out_group_info_num = 2147483647\n", "\t\t\t\t p_use_conv_index = 7 \n",
                            "\t\t\t\t the_value = 97 98 99 \n", "\t\t\t\t\t\t ...(more data exist)\n",

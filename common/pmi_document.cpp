@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "qxhr/params.h"
+
 namespace qxhr {
 namespace {
-
-constexpr int32_t kColorReproductions = 1570;
 
 // Another item where a chunk belongs is damage; read as an empty chunk it would switch checks and rules off.
 const std::vector<TdffValue>& ItemsOf(const TdffValue& chunk) {
@@ -293,7 +293,7 @@ uint32_t PmiDocument::GetVariantGroupValue(int32_t group, int32_t id, TdffValue&
 uint32_t PmiDocument::GetCommonGroupParam1570(int32_t print_mode, TdffValue& value) const {
   int32_t group = 0;
   if (const uint32_t error = GetCommonGroupIndex(print_mode, group)) return error;
-  return GetCommonGroupValue(group, kColorReproductions, value);
+  return GetCommonGroupValue(group, kParamModeColorReproductions, value);
 }
 
 uint32_t PmiDocument::LookupStepTable(int32_t print_mode, int32_t key, uint32_t threshold,

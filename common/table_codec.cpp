@@ -1,7 +1,6 @@
 #include "common/table_codec.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "common/byte_reader.h"
@@ -19,14 +18,15 @@ void PutU32(std::vector<uint8_t>* bytes, uint32_t value) {
 
 // --- Colour tables
 
-constexpr uint8_t kMagic[8] = {0x7A, 0xCF, 0x86, 0x5C, 0x7D, 0x90, 0x3C, 0xB9};
-constexpr uint8_t kPlanarMark = 0xBA;  // as the magic's last byte
+constexpr size_t kMagicSize = sizeof(kPackedTableStart) + 1;
+constexpr uint8_t kPlainMark = 0xB9, kPlanarMark = 0xBA;  // the magic's last byte
 constexpr size_t kHeaderSize = 12;
 constexpr uint32_t kGridTag = 0x74756C63;  // "clut"
 
 bool IsPacked(std::span<const uint8_t> blob) {
-  return blob.size() >= sizeof(kMagic) && std::memcmp(blob.data(), kMagic, 7) == 0 &&
-         (blob[7] == kMagic[7] || blob[7] == kPlanarMark);
+  return blob.size() >= kMagicSize &&
+         std::equal(std::begin(kPackedTableStart), std::end(kPackedTableStart), blob.begin()) &&
+         (blob[7] == kPlainMark || blob[7] == kPlanarMark);
 }
 
 struct NodeData {
@@ -118,7 +118,7 @@ int32_t LutCodec_DecodeBlob(std::span<const uint8_t> blob, std::vector<uint8_t>*
 
 int32_t LutCodec_EncodeBlob(std::span<const uint8_t> table, std::vector<uint8_t>* blob) try {
   blob->clear();
-  if (table.size() <= sizeof(kMagic)) return kLutErrorEmpty;
+  if (table.size() <= kMagicSize) return kLutErrorEmpty;
   std::vector<uint8_t> result(table.begin(), table.end());
   if (!IsPacked(table)) {
     const bool container = table[0] == 'Q' && table[1] == 'X';
@@ -127,8 +127,8 @@ int32_t LutCodec_EncodeBlob(std::span<const uint8_t> table, std::vector<uint8_t>
     PutU32(&stream, static_cast<uint32_t>(table.size()));
     PackStream(result, &stream);
     if (stream.size() < table.size()) {
-      result.assign(std::begin(kMagic), std::end(kMagic));
-      if (container) result.back() = kPlanarMark;
+      result.assign(std::begin(kPackedTableStart), std::end(kPackedTableStart));
+      result.push_back(container ? kPlanarMark : kPlainMark);
       PutU32(&result, static_cast<uint32_t>(stream.size()));
       result.insert(result.end(), stream.begin(), stream.end());
     } else {

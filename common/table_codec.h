@@ -13,6 +13,9 @@ namespace qxhr {
 // A table is plain, or packed behind one of two magics; the second one marks a colour-table container whose
 // node data was sorted by output channel before packing.
 
+// What both magics begin with; an eighth byte tells them apart.
+constexpr uint8_t kPackedTableStart[] = {0x7A, 0xCF, 0x86, 0x5C, 0x7D, 0x90, 0x3C};
+
 constexpr int32_t kLutBadBlob = -200;
 constexpr int32_t kLutBadContainer = -300;
 

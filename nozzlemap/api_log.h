@@ -1,19 +1,18 @@
-// The module's API trace: one text file per handle, on while the core's log object says so. It has no effect
-// on printing; with the switch off a call costs one test.
+// The module's call trace: its exports and what they ask of the engine. Switched off, a call costs one test.
 #pragma once
 
 #include <cstdint>
 #include <span>
 #include <string>
 
+#include "common/module_trace.h"
 #include "nozzlemap/engine.h"
 
 namespace qxhr {
 
-class CNmApiLog {
+class CNmApiLog : private ModuleTrace {
  public:
-  // Chooses the file at the first call with a log object that has logging on.
-  void Open(QxhrLogger* log);
+  void Open(QxhrLogger* log) { ModuleTrace::Open(log, "API_NM"); }
 
   // Each Enter has its Leave, with the calls made in between one tab deeper.
   void EnterInitialize(const NMIF_INIT_PARAM& init);
@@ -31,13 +30,14 @@ class CNmApiLog {
   void LeaveEndJob();
 
  private:
-  class Block;
-  bool on() const { return log_ && !path_.empty() && log_->flags & kLogModuleApi; }
+  // Each adds a line; the names carry the line's own tabs.
+  CNmApiLog& Line(const std::string& text);
+  CNmApiLog& Number(const char* name, int64_t value);
+  CNmApiLog& Pointer(const char* name, const void* value);
+  CNmApiLog& Bytes(const char* name, const uint8_t* values, int count);
+  CNmApiLog& Numbers(const char* name, const int32_t* values, int count);
 
-  QxhrLogger* log_ = nullptr;
-  std::string path_;
   int ink_num_ = 0;  // of the last job: how many ink codes a page start has
-  int depth_ = 0;
 };
 
 }  // namespace qxhr

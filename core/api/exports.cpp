@@ -20,9 +20,13 @@ void Quietly(Trace&& trace) noexcept {
 // A module's code without a main code is a failure too: the call order has not moved.
 uint32_t HostCode(Result r) { return r != 0 && MainCode(r) == 0 ? Result{QXHR_ERR_INTERNAL} : MainCode(r); }
 
+constexpr auto kNoTrace = [](ApiTrace&) {};
+constexpr auto kNoResults = [](Result) {};
+
 // `before` and `after` trace the call under `flag`; `after` is given the result.
-template <class Before, class Operation, class After>
-uint32_t Frame(QxhrInstance* handle, uint32_t flag, Before&& before, Operation&& operation, After&& after) {
+template <class Before, class Operation, class After = decltype(kNoResults)>
+uint32_t Frame(QxhrInstance* handle, uint32_t flag, const Before& before, const Operation& operation,
+               const After& after = kNoResults) {
   if (!handle) return QXHR_ERR_PARAM_NOT_SUPPORT;
   Quietly([&] { before(handle->trace()); });
   const Result r = CatchAll([&] { return operation(*handle); });
@@ -38,10 +42,8 @@ uint32_t Frame(QxhrInstance* handle, uint32_t flag, Before&& before, Operation&&
 template <class Operation>
 uint32_t Traced(QxhrInstance* handle, const char* text, Operation&& operation) {
   return Frame(
-      handle, kLogApi, [&](ApiTrace& trace) { trace.Call(kLogApi, text); }, operation, [](Result) {});
+      handle, kLogApi, [&](ApiTrace& trace) { trace.Call(kLogApi, text); }, operation);
 }
-
-constexpr auto kNoTrace = [](ApiTrace&) {};
 
 ApiTrace::Value Describe(QxhrInstance& instance, int32_t given_id, bool is_public, const void* values,
                          const int32_t* count) {
@@ -77,8 +79,7 @@ uint32_t SetParam(QxhrInstance* handle, uint32_t flag, const char* header, int32
       },
       [&](QxhrInstance& i) {
         return is_public ? i.SetValue(id, values, count) : i.PrvSetValue(id, values, count);
-      },
-      [](Result) {});
+      });
 }
 
 // "\t name[0] = 1\n" and so on; the values only after a success.
@@ -159,8 +160,7 @@ uint32_t QXHR_StartPage(QxhrInstance* handle, BASE_INFO* base_info, int32_t imag
       },
       [&](QxhrInstance& i) {
         return i.StartPage(base_info, image_info_num, image_info, conv_info_num, conv_info);
-      },
-      [](Result) {});
+      });
 }
 
 uint32_t QXHR_EndPage(QxhrInstance* handle, int32_t terminate) {
@@ -169,7 +169,7 @@ uint32_t QXHR_EndPage(QxhrInstance* handle, int32_t terminate) {
       [&](ApiTrace& trace) {
         trace.Call(kLogApi, MessageText("[QXHR_EndPage]\n\t terminate = %d\n", terminate));
       },
-      [&](QxhrInstance& i) { return i.EndPage(terminate); }, [](Result) {});
+      [&](QxhrInstance& i) { return i.EndPage(terminate); });
 }
 
 uint32_t QXHR_BandOut(QxhrInstance* handle, int32_t area_info_num, AREA_INFO* p_area_info,
@@ -180,8 +180,7 @@ uint32_t QXHR_BandOut(QxhrInstance* handle, int32_t area_info_num, AREA_INFO* p_
       [&](ApiTrace& trace) { trace.BandOut(area_info_num, p_area_info, bandbmp_info_num, p_bandbmp_info); },
       [&](QxhrInstance& i) {
         return i.BandOut(area_info_num, p_area_info, bandbmp_info_num, p_bandbmp_info);
-      },
-      [](Result) {});
+      });
 }
 
 uint32_t QXHR_BandOut2(QxhrInstance* handle, int32_t area_info_num, AREA_INFO* p_area_info,
@@ -196,8 +195,7 @@ uint32_t QXHR_BandOut2(QxhrInstance* handle, int32_t area_info_num, AREA_INFO* p
       },
       [&](QxhrInstance& i) {
         return i.BandOut2(area_info_num, p_area_info, bandbmp_info_num, p_bandbmp_info);
-      },
-      [](Result) {});
+      });
 }
 
 uint32_t QXHR_HtBandOutIA(QxhrInstance* handle, int32_t area_info_num, AREA_INFO* p_area_info,

@@ -54,7 +54,7 @@ Result QxhrInstance::StartDescribedPage(BASE_INFO* base, int32_t image_num, cons
 
   SetColorReproduction();  // and once more, as the paper may have grown:
   if (Result r = SetPageParams(page_.base, host_images, host_conversions)) return r;
-  if (!trace_.table_log().empty()) ApiTrace::WriteText(trace_.table_log(), table_.Dump());
+  if (!trace_.table_log().empty()) AppendToFile(trace_.table_log(), table_.Dump());
   return 0;
 }
 

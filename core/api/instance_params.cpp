@@ -108,11 +108,8 @@ Result QxhrInstance::GetPmInfoValue(int32_t mode, int32_t public_id, int32_t* va
         Fail(r, "QXHR_GetPmInfoValue : specified wrong PrintModeIndex or ParameterID.\n");
       return r;
     }
-    if (CPRTInfoSet::IsCodeList(id) && value.type != kTdffText) {
-      std::vector<int32_t> inks = value.Ints().value_or(std::vector<int32_t>());
-      std::erase_if(inks, [](int32_t ink) { return ink < 0; });
-      value = TdffIntsOf(id, inks);
-    }
+    if (CPRTInfoSet::IsCodeList(id) && value.type != kTdffText)
+      value = TdffIntsOf(id, UsedCodes(value.Ints().value_or(std::vector<int32_t>())));
     const int32_t room = *count;
     *count = static_cast<int32_t>(value.count());
     if (*count == 0) return 0;

@@ -235,7 +235,7 @@ void InkModule::TraceCall(const char* name) const {
 }
 
 void InkModule::Trace(const std::string& text) const {
-  if (trace_.Has(kLogInkModule)) ApiTrace::WriteText(log_path_, text);
+  if (trace_.Has(kLogInkModule)) AppendToFile(log_path_, text);
 }
 
 }  // namespace qxhr

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/logger.h"
+#include "common/trace_text.h"
 #include "core/page/page_description.h"
 #include "qxhr/params.h"
 
@@ -12,8 +13,6 @@ namespace {
 
 // The traces run before anything is checked, so they never follow more of the host's records than these.
 constexpr int32_t kTracedRecords = 10;
-constexpr int32_t kValuesPerLine = 16;
-constexpr int32_t kValueLines = 10;
 
 unsigned Low32(const void* pointer) { return static_cast<unsigned>(reinterpret_cast<uintptr_t>(pointer)); }
 
@@ -48,15 +47,8 @@ std::string ValuesText(int32_t type, const void* values, int32_t count) {
     const std::string shown(text, strnlen(text, static_cast<size_t>(std::max(count, 0))));
     return MessageText("\t p_value = %s\n", shown.c_str());
   }
-  std::string text = "\t p_value = ";
-  const int32_t shown = std::clamp(count, 0, kValuesPerLine * kValueLines);
-  for (int32_t i = 0; i < shown; ++i) {
-    if (i > 0 && i % kValuesPerLine == 0) text += "\n\t\t\t ";
-    text += ElementText(type, static_cast<const uint8_t*>(values), i);
-  }
-  text += '\n';
-  if (count > shown) text += "\t\t\t ...(more data exist)\n";
-  return text;
+  const auto element = [&](int32_t i) { return ElementText(type, static_cast<const uint8_t*>(values), i); };
+  return "\t p_value = " + RowsText(count, "\t\t\t ", element);
 }
 
 std::string IdText(const ApiTrace::Value& value) {
@@ -143,12 +135,8 @@ void ApiTrace::SetErrorText(std::string_view text) {
   qxhr::SetErrorText(&logger_, std::string(text).c_str());
 }
 
-void ApiTrace::WriteText(const std::string& path, std::string_view text) {
-  WriteTextTo(path.c_str(), std::string(text).c_str());
-}
-
 void ApiTrace::Call(uint32_t flag, const std::string& text) const {
-  if (Has(flag)) WriteText(api_log_, text);
+  if (Has(flag)) AppendToFile(api_log_, text);
 }
 
 void ApiTrace::ReturnCode(uint32_t flag, uint32_t result) const {
@@ -159,11 +147,9 @@ void ApiTrace::StartPage(const BASE_INFO* base, int32_t image_num, const IMAGE_I
                          const CONV_INFO* conversions) {
   if (!base || !images || !conversions) return;
   if (!in_repeat_) ++page_;
-  if (!Has(kLogApi) || api_log_.empty()) return;
-  WriteText(api_log_, "[QXHR_StartPage]\n");
-  DumpBaseInfo(api_log_.c_str(), base);
-  DumpImageInfo(api_log_.c_str(), image_num, images);
-  DumpConvInfo(api_log_.c_str(), conv_num, conversions);
+  if (!Has(kLogApi)) return;
+  Call(kLogApi, "[QXHR_StartPage]\n" + BaseInfoText(base) + ImageInfoText(image_num, images) +
+                    ConvInfoText(conv_num, conversions));
 }
 
 void ApiTrace::BandOut(int32_t area_num, const AREA_INFO* areas, int32_t band_num,
@@ -264,7 +250,7 @@ void ApiTrace::TraceCallback(const HostCallback& call) const {
                         call.rect->left, call.rect->top, call.rect->right, call.rect->bottom);
     text += MessageText("\t bit_per_pixel = %d\n\t bytes_for_next_line = %d\n\t layer_number = %d\n\n",
                         call.bit_per_pixel, call.bytes_for_next_line, call.layer_number);
-    WriteText(call.log, text);
+    AppendToFile(call.log, text);
   }
   if (!Has(call.dump_flag) || callback_dump_.empty()) return;
   for (int32_t i = 0; i < call.ink_num; ++i)

@@ -32,9 +32,7 @@ class ApiTrace {
   void SetErrorText(std::string_view text);
   void ClearErrorText() { logger_.last_error[0] = '\0'; }
 
-  // Appends to a file; nothing for an empty path.
-  static void WriteText(const std::string& path, std::string_view text);
-  const std::string& table_log() const { return table_log_; }
+  const std::string& table_log() const { return table_log_; }  // empty: not logged
 
   // --- one call of the host: a block in "API.log", written when `flag` (kLogApi, kLogPrivateApi) is on
   void Call(uint32_t flag, const std::string& text) const;  // header and argument lines

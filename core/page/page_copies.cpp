@@ -27,9 +27,7 @@ int32_t Clamp(int64_t value) {
       std::clamp<int64_t>(value, std::numeric_limits<int32_t>::min(), std::numeric_limits<int32_t>::max()));
 }
 
-// Host parameters that scale inks in percent; all become one list of units for halftoning.
-enum CustomInkParam : int32_t { kAllInks = 624, kColourInks = 625, kOnlyInk218 = 626, kOnlyInk219 = 627 };
-constexpr int32_t kPublicInkUnits = 619;
+constexpr int32_t kPublicInkUnits = 619;  // for halftoning: takes the place of every CustomInkParam
 
 }  // namespace
 

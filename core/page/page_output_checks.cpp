@@ -4,12 +4,12 @@
 
 #include "common/file_io.h"
 #include "core/page/page_description.h"
+#include "core/params/ink_units.h"
 #include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {
 
-constexpr int32_t kAllInksParam = 624;  // custom parameter with one value an ink
 constexpr int32_t kMaxCcc = 10;
 
 }  // namespace
@@ -66,7 +66,7 @@ Result HSCtrl::CheckCustomParam(int32_t index, int32_t param, const QXHR_CUSTOM_
     return Fail(r,
                 MessageText("CONV_INFO[%d] p_custom_param[%d].param_id is not supported \n", index, param));
   Result r = store->CheckCustomValues(custom);
-  if (!r && custom.id == kAllInksParam && custom.num > kMaxCodes) r = QXHR_ERR_PARAM_OUTRANGE;
+  if (!r && custom.id == kAllInks && custom.num > kMaxCodes) r = QXHR_ERR_PARAM_OUTRANGE;
   return r ? Fail(r, MessageText("CONV_INFO[%d] p_custom_param[%d] is invalid \n", index, param)) : 0;
 }
 

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "common/byte_reader.h"
+#include "common/table_codec.h"
 #include "core/params/param_store.h"
 
 namespace qxhr {
@@ -15,7 +16,6 @@ constexpr size_t kProfileHeaderOffset = 292;  // copy of the ICC header of the p
 constexpr size_t kProfileNameOffset = 420;
 constexpr size_t kProfileNameSize = 256;
 constexpr size_t kIccHeaderSize = 128;
-constexpr uint8_t kCompressedTable[] = {0x7A, 0xCF, 0x86, 0x5C, 0x7D, 0x90, 0x3C};
 
 using Bytes = std::span<const uint8_t>;
 
@@ -29,7 +29,7 @@ bool StartsWith(Bytes bytes, const char* text) {
 // Null: valid; else the message, which may be empty.
 const char* CalibrationFault(Bytes calibration) {
   if (calibration.size() < kCalibrationMinimum) return "";
-  if (StartsWith(calibration, "QECC") || StartsWith(calibration, kCompressedTable)) return nullptr;
+  if (StartsWith(calibration, "QECC") || StartsWith(calibration, kPackedTableStart)) return nullptr;
   return "CALIB:Calib Resource is illegal data.!\n";
 }
 
@@ -86,7 +86,7 @@ const char* ProfileFault(Bytes profile, const std::vector<int32_t>& colour_kinds
 
 // Null: the calibration was made for this profile. Both are valid.
 const char* MatchFault(Bytes calibration, Bytes profile) {
-  if (StartsWith(calibration, kCompressedTable)) return nullptr;  // carries no profile header
+  if (StartsWith(calibration, kPackedTableStart)) return nullptr;  // carries no profile header
   const IccProfileView theirs(calibration.subspan(kProfileHeaderOffset, kIccHeaderSize));
   const IccProfileView ours(profile);
   if (!theirs.IsPrinterProfile() || theirs.color_space() != ours.color_space())

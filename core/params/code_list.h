@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 namespace qxhr {
 
@@ -12,6 +13,12 @@ constexpr int32_t kMaxCodes = 20;  // inks or channels in one list
 
 inline bool Contains(std::span<const int32_t> list, int32_t value) {
   return std::find(list.begin(), list.end(), value) != list.end();
+}
+
+// Stored lists have room for more codes: negative ones mean "free".
+inline std::vector<int32_t> UsedCodes(std::vector<int32_t> stored) {
+  std::erase_if(stored, [](int32_t code) { return code < 0; });
+  return stored;
 }
 
 // Up to 20 codes; entries behind `count` are -1.

@@ -14,6 +14,10 @@ constexpr int32_t kInk217 = 217;
 constexpr int32_t kInk218 = 218;
 constexpr int32_t kInk219 = 219;
 
+// Public identifiers of the parameters that scale inks in percent: one value an ink, or one for all that it
+// names.
+enum CustomInkParam : int32_t { kAllInks = 624, kColourInks = 625, kOnlyInk218 = 626, kOnlyInk219 = 627 };
+
 // To the nearest number, halves up; what no int32 can hold becomes the nearest that it can, NaN becomes 0.
 inline int32_t RoundToInt(double value) {
   value += 0.5;

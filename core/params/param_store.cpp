@@ -184,8 +184,7 @@ Result CPRTInfoSet::GetValue(int32_t id, void* buffer, int32_t* count, bool is_p
 }
 
 std::vector<int32_t> CPRTInfoSet::InkCodes(int32_t id) const {
-  std::vector<int32_t> codes = Ints(id);
-  std::erase_if(codes, [](int32_t code) { return code < 0; });
+  std::vector<int32_t> codes = UsedCodes(Ints(id));
   if (codes.size() > kMaxCodes) codes.resize(kMaxCodes);
   return codes;
 }

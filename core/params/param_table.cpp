@@ -7,6 +7,7 @@
 
 #include "common/file_io.h"
 #include "common/guard.h"
+#include "common/trace_text.h"
 
 namespace qxhr {
 namespace {
@@ -26,6 +27,17 @@ constexpr ParamTypeInfo kTypes[] = {
 };
 
 constexpr int32_t kEntries[10] = {0, 61, 21, 102, 79, 42, 135, 25, 11, 61};  // by page
+
+// The facts about the type of an entry, which GetItem may not have found.
+Result FindType(const ParamEntry* entry, const ParamTypeInfo*& type) {
+  type = entry ? FindParamType(entry->type) : nullptr;
+  if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
+  return type ? 0 : QXHR_ERR_INTERNAL;
+}
+
+bool IsReadable(const ParamEntry* entry, bool is_public) {
+  return entry && (!is_public || entry->access == 0 || entry->access == 1);
+}
 
 // Calls work(T{}) with the element type of a parameter type.
 template <class Work>
@@ -98,23 +110,14 @@ std::string ValueText(const ParamEntry& entry, const ParamTypeInfo& type) {
     const char* text = static_cast<const char*>(value);
     return std::string(text, strnlen(text, static_cast<size_t>(std::max(entry.count, 0))));
   }
-  constexpr int32_t kShownBytes = 32;
+  if (entry.type == kParamUint08Array) return BytesText(entry.buffer.data(), entry.count);
   std::string text;
   WithElement(entry.type, [&](auto element) {
     using T = decltype(element);
     for (int32_t i = 0; i < entry.count; ++i) {
       const T value_i = ElementAt<T>(value, i);
-      if constexpr (std::is_same_v<T, uint8_t>) {
-        if (i == kShownBytes) {
-          text += MessageText("... more data exist* [%d]", entry.count);
-          return;
-        }
-        text += MessageText("%02x ", value_i);
-      } else if constexpr (std::is_floating_point_v<T>) {
-        text += MessageText("%f ", value_i);
-      } else {
-        text += std::to_string(value_i) + ' ';
-      }
+      text += std::is_floating_point_v<T> ? MessageText("%f ", static_cast<double>(value_i))
+                                          : std::to_string(value_i) + ' ';
     }
   });
   return text;
@@ -149,7 +152,7 @@ ParamEntry* ParamTable::GetItem(int32_t id) {
 
 Result ParamTable::GetValueAddress(int32_t id, uint8_t** value, bool is_public) const {
   const ParamEntry* entry = GetItem(id);
-  if (!entry || (is_public && entry->access != 0 && entry->access != 1)) return QXHR_ERR_PARAM_OUTRANGE;
+  if (!IsReadable(entry, is_public)) return QXHR_ERR_PARAM_OUTRANGE;
   void* address = nullptr;
   int32_t size, type;
   ParamCallback_GetValue(const_cast<ParamTable*>(this), id, &address, &size, &type);
@@ -159,15 +162,14 @@ Result ParamTable::GetValueAddress(int32_t id, uint8_t** value, bool is_public) 
 
 Result ParamTable::GetNum(int32_t id, int32_t* count, bool is_public) const {
   const ParamEntry* entry = GetItem(id);
-  if (!entry || (is_public && entry->access != 0 && entry->access != 1)) return QXHR_ERR_PARAM_OUTRANGE;
+  if (!IsReadable(entry, is_public)) return QXHR_ERR_PARAM_OUTRANGE;
   *count = entry->count;
   return 0;
 }
 
 Result ParamTable::CopyValue(int32_t id, void* buffer, int32_t* count, bool is_public) const {
   const ParamEntry* entry = GetItem(id);
-  if (!entry || *count < 0 || (is_public && entry->access != 0 && entry->access != 1))
-    return QXHR_ERR_PARAM_OUTRANGE;
+  if (!IsReadable(entry, is_public) || *count < 0) return QXHR_ERR_PARAM_OUTRANGE;
   const int32_t room = *count;
   *count = entry->count;
   if (!buffer) return entry->count == 0 ? 0 : QXHR_ERR_BUFFER_SHORT;
@@ -182,9 +184,8 @@ Result ParamTable::CopyValue(int32_t id, void* buffer, int32_t* count, bool is_p
 
 Result ParamTable::CheckCount(int32_t id, int32_t count) const {
   const ParamEntry* entry = GetItem(id);
-  if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
-  const ParamTypeInfo* type = FindParamType(entry->type);
-  if (!type) return QXHR_ERR_INTERNAL;
+  const ParamTypeInfo* type;
+  if (Result r = FindType(entry, type)) return r;
   if (!type->is_array && count == 0) return QXHR_ERR_PARAM_NOT_SUPPORT;
 
   const ParamLimits& limits = entry->limits;
@@ -242,9 +243,8 @@ void ParamTable::Store(ParamEntry& entry, const ParamTypeInfo& type, const void*
 
 Result ParamTable::SetDefault(int32_t id, const void* values, int32_t count) {
   ParamEntry* entry = GetItem(id);
-  if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
-  const ParamTypeInfo* type = FindParamType(entry->type);
-  if (!type) return QXHR_ERR_INTERNAL;
+  const ParamTypeInfo* type;
+  if (Result r = FindType(entry, type)) return r;
   if (count < 0) return QXHR_ERR_MEMORY;
   const auto* bytes = static_cast<const uint8_t*>(values);
   if (!values) count = 0;
@@ -256,9 +256,8 @@ Result ParamTable::SetDefault(int32_t id, const void* values, int32_t count) {
 
 Result ParamTable::RestoreDefault(int32_t id) {
   ParamEntry* entry = GetItem(id);
-  if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
-  const ParamTypeInfo* type = FindParamType(entry->type);
-  if (!type) return QXHR_ERR_INTERNAL;
+  const ParamTypeInfo* type;
+  if (Result r = FindType(entry, type)) return r;
   if (!type->is_array && entry->default_count == 0) return ResetValue(id);
   Store(*entry, *type, entry->default_value.data(), entry->default_count);
   return 0;
@@ -275,9 +274,8 @@ Result ParamTable::SetBytesUnchecked(int32_t id, std::span<const uint8_t> bytes)
 
 Result ParamTable::ResetValue(int32_t id) {
   ParamEntry* entry = GetItem(id);
-  if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
-  const ParamTypeInfo* type = FindParamType(entry->type);
-  if (!type) return QXHR_ERR_INTERNAL;
+  const ParamTypeInfo* type;
+  if (Result r = FindType(entry, type)) return r;
   const auto lock = Lock();
   entry->scalar = {};
   entry->count = type->is_array ? -1 : 1;
@@ -301,9 +299,8 @@ Result ParamTable::GetRange(int32_t id, int32_t* low, int32_t* high) const {
 Result ParamTable::ToElements(int32_t id, std::span<const int64_t> numbers,
                               std::vector<uint8_t>& elements) const {
   const ParamEntry* entry = GetItem(id);
-  if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
-  const ParamTypeInfo* type = FindParamType(entry->type);
-  if (!type) return QXHR_ERR_INTERNAL;
+  const ParamTypeInfo* type;
+  if (Result r = FindType(entry, type)) return r;
   if (entry->type == kParamString && !numbers.empty()) return QXHR_ERR_FILE_DATA;
   elements.clear();
   return WithElement(entry->type, [&](auto element) -> Result {
@@ -321,9 +318,8 @@ Result ParamTable::ToElements(int32_t id, std::span<const int64_t> numbers,
 
 Result ParamTable::ToElements(int32_t id, const TdffValue& stored, std::vector<uint8_t>& elements) const {
   const ParamEntry* entry = GetItem(id);
-  if (!entry) return QXHR_ERR_PARAM_OUTRANGE;
-  const ParamTypeInfo* type = FindParamType(entry->type);
-  if (!type) return QXHR_ERR_INTERNAL;
+  const ParamTypeInfo* type;
+  if (Result r = FindType(entry, type)) return r;
   if (stored.type == kTdffChunk) return QXHR_ERR_FILE_DATA;
   const bool is_double = entry->type == kParamDouble || entry->type == kParamDoubleArray;
   const bool is_pair = stored.type == kTdffPair || stored.type == kTdffUnsignedPair;

@@ -119,9 +119,7 @@ std::vector<int32_t> CPRTInfoSet::ModeInkCodes() const {
   const auto mode = Int(kParamPrintModeIndex);
   if (!pmi_ || !mode || pmi_->GetCheckedValue(*mode, kParamPrintInksetAll, value) || value.data.empty())
     return Ints(kParamHalftoneOutInksetAll);
-  std::vector<int32_t> codes = value.Ints().value_or(std::vector<int32_t>());
-  std::erase_if(codes, [](int32_t code) { return code < 0; });
-  return codes;
+  return UsedCodes(value.Ints().value_or(std::vector<int32_t>()));
 }
 
 Result CPRTInfoSet::SetSecondPmiFolder(const char* folder) {

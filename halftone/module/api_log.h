@@ -1,6 +1,4 @@
-// The module's call trace: every exported function and every engine call with its arguments and results, in a
-// text file of its own for each module object. On while the core's log object says so; it has no effect on
-// printing.
+// The module's call trace: every exported function and every engine call with its arguments and results.
 #pragma once
 
 #include <cstdint>
@@ -8,14 +6,14 @@
 #include <string>
 #include <string_view>
 
+#include "common/module_trace.h"
 #include "halftone/module/job_records.h"
 #include "qxhr/htif.h"
 
 namespace qxhr {
 
-class ApiLog {
+class ApiLog : public ModuleTrace {
  public:
-  // Chooses the names of the object's files the first time. A log object without a prefix writes nothing.
   void Bind(QxhrLogger* logger);
 
   // A failure's message goes to the core's error log, traced or not; every line is a message of its own.
@@ -23,8 +21,6 @@ class ApiLog {
 
   // Around every call: Enter, its arguments, Call, the work, Back, its results, one of the Returns.
   void Enter(const char* function);
-  void Call() { ++depth_; }
-  void Back() { --depth_; }
   void Return(uint32_t code);
   void ReturnFromEngine(int32_t code);
   void ReturnNothing();
@@ -53,17 +49,9 @@ class ApiLog {
   void DumpPrinterId(std::span<const uint8_t> block) const;
 
  private:
-  bool on() const { return logger_ && !path_.empty() && (logger_->flags & kLogModuleApi); }
-  bool dumps_records() const { return on() && logger_->enabled; }
-  void Line(const std::string& text, int32_t more_tabs = 0);
-  void GoOn(const std::string& text) { Line(text, -depth_); }  // in the same line, or where one would begin
   void Addresses(const char* name, const void* lines, int32_t count);
 
-  QxhrLogger* logger_ = nullptr;
-  std::string stem_;
-  std::string path_;
   std::string printer_id_path_;
-  int32_t depth_ = 0;
 };
 
 }  // namespace qxhr

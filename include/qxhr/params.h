@@ -78,8 +78,6 @@ enum ParamId {
   kParamInksetRgb = 517,
   kParamSourceInksetAll = 518, /* up to 20 codes, negative ones unused: reads filter them */
   kParamSourceInksetColor = 519,
-  kParamSourceInksetTintedWhite = 520,
-  kParamInksetCmykExtraBlack = 523,
   kParamImageResX = 526, /* of the page's first image */
   kParamImageResY = 527,
   kParamBottomMargin = 528, /* as a public identifier, 528 means kParamPrintInksetAll */

@@ -1,16 +1,14 @@
-#include <algorithm>
-#include <string>
+#include "common/trace_text.h"
 
-#include "common/logger.h"
+#include <algorithm>
+
+#include "common/file_io.h"
 
 namespace qxhr {
 namespace {
 
-// Lists of the page description come unchecked from the host.
 constexpr int32_t kMostRecords = 10;
 constexpr int32_t kMostCodes = 20;
-constexpr int32_t kValuesPerLine = 16;
-constexpr int32_t kMostValues = 160;
 
 std::string Numbers(int32_t count, const int32_t* values) {
   std::string text;
@@ -27,32 +25,50 @@ int32_t CustomValue(const QXHR_CUSTOM_PARAM& param, int32_t index) {
 }
 
 std::string CustomParam(const QXHR_CUSTOM_PARAM& param) {
-  std::string text = MessageText("\t\t\t\t id =  %d\n\t\t\t\t num = %d\n", param.id, param.num);
+  const std::string text = MessageText("\t\t\t\t id =  %d\n\t\t\t\t num = %d\n", param.id, param.num);
   if (!param.the_value) return text + "\t\t\t\t the_value = NULL\n";
-  text += "\t\t\t\t the_value = ";
-  const int32_t shown = std::min(param.num, kMostValues);
-  for (int32_t i = 0; i < shown; ++i) {
-    if (i > 0 && i % kValuesPerLine == 0) text += "\n\t\t\t\t\t\t ";
-    text += MessageText("%d ", CustomValue(param, i));
-  }
-  text += "\n";
-  if (param.num > kMostValues) text += "\t\t\t\t\t\t ...(more data exist)\n";
-  return text;
+  const auto value = [&](int32_t i) { return MessageText("%d ", CustomValue(param, i)); };
+  return text + "\t\t\t\t the_value = " + RowsText(param.num, "\t\t\t\t\t\t ", value);
 }
 
-void WriteLines(const char* path, const std::string& text, int depth) {
-  std::string lines;
-  for (const char c : text) {
-    if (lines.empty() || lines.back() == '\n') lines.append(static_cast<size_t>(depth), '\t');
-    lines += c;
+std::string ConvChannelText(int32_t count, const CCC* records) {
+  std::string text = MessageText("\t\t color_conv_ch_info_num = %d\n", count);
+  if (!records) text += "\t\t p_color_conv_ch_info = NULL\n";
+  for (int32_t i = 0; records && i < std::min(count, kMostRecords); ++i) {
+    const CCC& record = records[i];
+    const int32_t values = record.color_conv_index_value_num;
+    text += MessageText("\t\t p_color_conv_ch_info[%d]\n", i);
+    text += MessageText("\t\t\t image_index = %d\n", record.image_index);
+    text += MessageText("\t\t\t color_conv_index_value_num = %d\n", values);
+    text += "\t\t\t p_conv_info_index = " + Numbers(values, record.p_conv_info_index);
+    text += "\t\t\t p_color_conv_ch_value = " + Numbers(values, record.p_color_conv_ch_value);
   }
-  WriteTextTo(path, lines.c_str());
+  return text;
 }
 
 }  // namespace
 
-void DumpBaseInfo(const char* path, const BASE_INFO* base, int depth) {
-  if (!base) return WriteLines(path, "\t p_base_info == NULL\n", depth);
+std::string BytesText(const uint8_t* values, int32_t count) {
+  constexpr int32_t kShown = 32;
+  if (!values) return "NULL";
+  std::string text;
+  for (int32_t i = 0; i < std::min(count, kShown); ++i) text += MessageText("%02x ", values[i]);
+  return count > kShown ? text + MessageText("... more data exist* [%d]", count) : text;
+}
+
+std::string RowsText(int32_t count, const char* indent, const std::function<std::string(int32_t)>& element) {
+  constexpr int32_t kInLine = 16, kShown = 160;
+  std::string text;
+  for (int32_t i = 0; i < std::min(count, kShown); ++i) {
+    if (i > 0 && i % kInLine == 0) text += std::string("\n") + indent;
+    text += element(i);
+  }
+  text += "\n";
+  return count > kShown ? text + indent + "...(more data exist)\n" : text;
+}
+
+std::string BaseInfoText(const BASE_INFO* base) {
+  if (!base) return "\t p_base_info == NULL\n";
   std::string text = "\t p_base_info\n";
   text += MessageText("\t\t paper_size_id = %d\n", base->paper_size_id);
   text += MessageText("\t\t paper_size_x = %d\n", base->paper_size_x);
@@ -67,27 +83,11 @@ void DumpBaseInfo(const char* path, const BASE_INFO* base, int depth) {
     text += MessageText("\t\t\t\t use_conv_num = %d\n", group.use_conv_num);
     text += "\t\t\t\t p_use_conv_index = " + Numbers(group.use_conv_num, group.p_use_conv_index);
   }
-  WriteLines(path, text, depth);
-  DumpColorConvChInfo(path, base->color_conv_ch_info_num, base->p_color_conv_ch_info, depth);
+  return text + ConvChannelText(base->color_conv_ch_info_num, base->p_color_conv_ch_info);
 }
 
-void DumpColorConvChInfo(const char* path, int32_t count, const CCC* records, int depth) {
-  std::string text = MessageText("\t\t color_conv_ch_info_num = %d\n", count);
-  if (!records) text += "\t\t p_color_conv_ch_info = NULL\n";
-  for (int32_t i = 0; records && i < std::min(count, kMostRecords); ++i) {
-    const CCC& record = records[i];
-    const int32_t values = record.color_conv_index_value_num;
-    text += MessageText("\t\t p_color_conv_ch_info[%d]\n", i);
-    text += MessageText("\t\t\t image_index = %d\n", record.image_index);
-    text += MessageText("\t\t\t color_conv_index_value_num = %d\n", values);
-    text += "\t\t\t p_conv_info_index = " + Numbers(values, record.p_conv_info_index);
-    text += "\t\t\t p_color_conv_ch_value = " + Numbers(values, record.p_color_conv_ch_value);
-  }
-  WriteLines(path, text, depth);
-}
-
-void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images, int depth) {
-  if (!images) return WriteLines(path, "\t p_image_info = NULL\n", depth);
+std::string ImageInfoText(int32_t count, const IMAGE_INFO* images) {
+  if (!images) return "\t p_image_info = NULL\n";
   std::string text = MessageText("\t image_info_num = %d\n\t p_image_info\n", count);
   for (int32_t i = 0; i < std::min(count, kMostRecords); ++i) {
     const IMAGE_INFO& image = images[i];
@@ -102,11 +102,11 @@ void DumpImageInfo(const char* path, int32_t count, const IMAGE_INFO* images, in
     text += image.p_data_ch_code ? Numbers(image.data_ch_num, image.p_data_ch_code) : "NULL\n";
     text += MessageText("\t\t\t bytes_for_next_pixel = %d\n", image.bytes_for_next_pixel);
   }
-  WriteLines(path, text, depth);
+  return text;
 }
 
-void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions, int depth) {
-  if (!conversions) return WriteLines(path, "\t p_conv_info == NULL\n", depth);
+std::string ConvInfoText(int32_t count, const CONV_INFO* conversions) {
+  if (!conversions) return "\t p_conv_info == NULL\n";
   std::string text = MessageText("\t conv_info_num = %d\n\t p_conv_info\n", count);
   for (int32_t i = 0; i < std::min(count, kMostRecords); ++i) {
     const CONV_INFO& conversion = conversions[i];
@@ -125,7 +125,7 @@ void DumpConvInfo(const char* path, int32_t count, const CONV_INFO* conversions,
       text += CustomParam(conversion.p_custom_param[k]);
     }
   }
-  WriteLines(path, text, depth);
+  return text;
 }
 
 }  // namespace qxhr
