@@ -95,17 +95,10 @@ Result QxhrInstance::OutputBand(int32_t area_num, const AREA_INFO* areas, int32_
     return Fail(QXHR_ERR_PARAM_OUTRANGE,
                 MessageText("image_info_num(%d) != bandbmp_info_num(%d)\n", page_.image_count, band_num));
 
-  // One pointer for every channel that an image is held with; missing planes are null.
-  std::array<std::array<uint8_t*, kMaxCodes>, kMaxImages> planes{};
-  std::array<BANDBMP_INFO2, kMaxImages> records{};
-  for (size_t i = 0; i < static_cast<size_t>(band_num); ++i) {
+  for (int32_t i = 0; i < band_num; ++i)
     if (!bands[i].pp_bits)
-      return Fail(QXHR_ERR_PARAM_NOT_SUPPORT,
-                  MessageText("BandBmpInfo[%d].p_bits = QX_NULL\n", static_cast<int>(i)));
-    std::copy_n(bands[i].pp_bits, page_.HostPlaneCount(page_.images[i]), planes[i].begin());
-    records[i] = {planes[i].data(), bands[i].bytes_for_next_line, bands[i].area_info_index};
-  }
+      return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, MessageText("BandBmpInfo[%d].p_bits = QX_NULL\n", i));
   if (Result r = NeedJobCtrl()) return r;
   page_.SetBandInfo({areas, static_cast<size_t>(area_num)}, band_num);
-  return PageCtrl().BandOut({page_.areas, {records.data(), static_cast<size_t>(band_num)}});
+  return PageCtrl().BandOut({page_.areas, {bands, static_cast<size_t>(band_num)}});
 }

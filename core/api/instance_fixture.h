@@ -31,7 +31,8 @@ class NotingJobCtrl : public JobController {
     areas.assign(band.areas.begin(), band.areas.end());
     planes.clear();
     for (size_t i = 0; i < band.bitmaps.size(); ++i)
-      planes.emplace_back(band.bitmaps[i].pp_bits, band.bitmaps[i].pp_bits + page_.images[i].data_ch_num);
+      planes.emplace_back(band.bitmaps[i].pp_bits,
+                          band.bitmaps[i].pp_bits + page_.HostPlaneCount(page_.images[i]));
     return answer;
   }
   Result EndPage(int32_t) override { return answer; }

@@ -182,7 +182,7 @@ TEST(Bands, PlanesBeginAtTheChannelsOfTheFirstPixel) {
     std::vector<uint8_t*> planes;
   } kCases[] = {
       {"RGB with object types", QXHR_DATA_RGB, 4, {p, p + 1, p + 2, p + 3}},
-      {"RGB alone", QXHR_DATA_RGB, 3, {p, p + 1, p + 2, nullptr}},
+      {"RGB alone", QXHR_DATA_RGB, 3, {p, p + 1, p + 2}},
   };
   ASSERT_EQ(QXHR_StartJob(instance), 0u);
   for (const auto& c : kCases) {

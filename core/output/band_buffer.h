@@ -14,6 +14,11 @@ namespace qxhr {
 // Bytes of one ink's row.
 inline int32_t RowBytes(const HTIF_DO_OUTPUT& record) { return record.outputLineSize / record.inkNum; }
 
+// Dots, or rows of them, that so many of an image's pixels become; 0 for an image without a resolution.
+inline int32_t ToDots(int32_t pixels, int32_t resolution, int32_t image_resolution) {
+  return image_resolution > 0 ? static_cast<int32_t>(int64_t{pixels} * resolution / image_resolution) : 0;
+}
+
 // One layer of the band.
 struct BandGroupEntry {
   std::vector<HTIF_DO_OUTPUT> conversions;

@@ -13,24 +13,15 @@ namespace {
 
 using Planes = std::array<uint8_t*, kMaxCodes>;
 
-uint8_t* PlaneOf(const HTIF_DO_OUTPUT& record, size_t plane) {
-  return record.outputData + plane * static_cast<size_t>(record.inkOffset);
-}
-
-// The rows of the group's inks, in the group's order. False when the band lacks one.
-bool FindGroupPlanes(const HTIF_DO_OUTPUT& record, std::span<const int32_t> ink_codes, const OUTGROUP& group,
-                     Planes& planes) {
-  for (int32_t i = 0; i < group.out_ink_num; ++i) {
-    const auto found = std::find(ink_codes.begin(), ink_codes.end(), group.p_out_ink_code[i]);
+// The rows of `inks`, in their order. False when the band lacks one.
+bool FindPlanes(const HTIF_DO_OUTPUT& record, std::span<const int32_t> ink_codes,
+                std::span<const int32_t> inks, Planes& planes) {
+  for (size_t i = 0; i < inks.size(); ++i) {
+    const auto found = std::ranges::find(ink_codes, inks[i]);
     if (found == ink_codes.end()) return false;
-    planes[static_cast<size_t>(i)] = PlaneOf(record, static_cast<size_t>(found - ink_codes.begin()));
+    planes[i] = record.outputData + (found - ink_codes.begin()) * int64_t{record.inkOffset};
   }
   return true;
-}
-
-int32_t HalftoneWidth(const IMAGE_INFO& image, int32_t print_resolution) {
-  if (image.image_res_x <= 0) return 0;
-  return static_cast<int32_t>(int64_t{image.image_size_x} * print_resolution / image.image_res_x);
 }
 
 }  // namespace
@@ -50,34 +41,27 @@ Result DeliverBandData(const BandBufferList& band, std::span<const int32_t> ink_
   const int32_t line_bytes = RowBytes(records[0]);
   // The module scales by whole tenths, so a row may hold less than the resolutions promise.
   const int32_t width =
-      std::min(halftoned ? HalftoneWidth(image, store.IntOr(kParamPrintResX, 0)) : image.image_size_x,
+      std::min(halftoned ? ToDots(image.image_size_x, store.IntOr(kParamPrintResX, 0), image.image_res_x)
+                         : image.image_size_x,
                static_cast<int32_t>(int64_t{line_bytes} * 8 / bits));
   const QxhrRect rect{0, band.first_line, width, band.first_line + band.line_count};
   // Ink amounts are for the maker's own programs.
   if (!halftoned && store.CheckMakerName() != kMakerNameFound) return 0;
 
+  const auto trace_call = halftoned ? &ApiTrace::TraceHalftoneCallback : &ApiTrace::TraceInkAmountCallback;
   const HostCall call(store, HostCall::kHosts);
   for (size_t layer = 0; layer < layers; ++layer) {
-    const HTIF_DO_OUTPUT& record = records[layers - 1 - layer];
     const OUTGROUP& group = page.groups[layer];
-    const int32_t number = static_cast<int32_t>(layer);
+    const std::span<const int32_t> inks =
+        halftoned ? std::span<const int32_t>(group.p_out_ink_code, static_cast<size_t>(group.out_ink_num))
+                  : ink_codes;
+    const int32_t ink_count = static_cast<int32_t>(inks.size()), number = static_cast<int32_t>(layer);
     Planes planes{};
-    int32_t taken;
-    if (halftoned) {
-      if (!FindGroupPlanes(record, ink_codes, group, planes)) return QXHR_ERR_PARAM;
-      trace.TraceHalftoneCallback(planes.data(), group.out_ink_num, group.p_out_ink_code, &rect, bits,
-                                  line_bytes, number);
-      taken = spooler.band_function()(spooler.user(), planes.data(), group.out_ink_num, group.p_out_ink_code,
-                                      &rect, bits, line_bytes, number);
-    } else {
-      for (size_t i = 0; i < ink_codes.size(); ++i) planes[i] = PlaneOf(record, i);
-      const int32_t ink_count = static_cast<int32_t>(ink_codes.size());
-      trace.TraceInkAmountCallback(planes.data(), ink_count, ink_codes.data(), &rect, bits, line_bytes,
-                                   number);
-      taken = spooler.band_function()(spooler.user(), planes.data(), ink_count, ink_codes.data(), &rect, bits,
-                                      line_bytes, number);
-    }
-    if (taken == 0) return QXHR_ERR_OUTPUT;
+    if (!FindPlanes(records[layers - 1 - layer], ink_codes, inks, planes)) return QXHR_ERR_PARAM;
+    (trace.*trace_call)(planes.data(), ink_count, inks.data(), &rect, bits, line_bytes, number);
+    if (spooler.band_function()(spooler.user(), planes.data(), ink_count, inks.data(), &rect, bits,
+                                line_bytes, number) == 0)
+      return QXHR_ERR_OUTPUT;
   }
   return 0;
 }

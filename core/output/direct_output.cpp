@@ -14,10 +14,6 @@
 namespace qxhr {
 namespace {
 
-int32_t Scaled(int32_t size, int32_t to, int32_t from) {
-  return static_cast<int32_t>(int64_t{size} * to / from);
-}
-
 // --- type 6
 
 enum RecordTag : uint32_t { kSelectInk = 0x101, kOneBitRow = 0x201, kHighBits = 0x401, kLowBits = 0x402 };
@@ -126,20 +122,22 @@ Result DirectOutput::SendBlankLines(int32_t end) {
 
 Result IaOutputType7::DescribePage() {
   constexpr int64_t kHeadBytes = 72;
+  height_ = store_.IntOr(kParamPageHeightDots, 0);
+  if (height_ <= 0) return QXHR_ERR_INTERNAL;
+  if (Result r = ListUsedInks()) return r;
+  store_.SetNumber(kParamOutputInkCount, static_cast<int64_t>(inks_.size()));
+  if (!PrintOn()) return 0;  // the dots are only counted
+
   if (const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0); layers > 1)
     return LogFailure(trace_, QXHR_ERR_PARAM_NOT_SUPPORT,
                       MessageText("Spool type 7 has no room for %d layers\n", layers));
-  height_ = store_.IntOr(kParamPageHeightDots, 0);
   const int32_t resolution = store_.IntOr(kParamPrintResX, 0);
-  if (height_ <= 0 || resolution <= 0) return QXHR_ERR_INTERNAL;
-
-  if (Result r = ListUsedInks()) return r;
-  store_.SetNumber(kParamOutputInkCount, static_cast<int64_t>(inks_.size()));
+  if (resolution <= 0) return QXHR_ERR_INTERNAL;
   if (store_.IntOr(kParamOutputInkCount, 0) == 0)
     return LogFailure(trace_, QXHR_ERR_PARAM, "There is no ink to output\n");
 
   const IMAGE_INFO& image = page_->images[0];
-  const int64_t bits = int64_t{Scaled(image.image_size_x, resolution, image.image_res_x)} * bits_;
+  const int64_t bits = int64_t{ToDots(image.image_size_x, resolution, image.image_res_x)} * bits_;
   const int64_t row_bytes = (bits + 31) / 32 * 4;
   row_.resize(static_cast<size_t>(row_bytes));
   store_.SetNumber(kParamRowBytes, row_bytes);
@@ -252,11 +250,11 @@ Result IaOutputType6::DescribePage() {
   if (ink_ids_.size() < inks_.size()) return QXHR_ERR_INTERNAL;
   const IMAGE_INFO& image = page_->images[0];
   const int32_t res_x = store_.IntOr(kParamHalftoneResX, 0), res_y = store_.IntOr(kParamHalftoneResY, 0);
-  height_ = Scaled(image.image_size_y, res_y, image.image_res_y);
+  height_ = ToDots(image.image_size_y, res_y, image.image_res_y);
   if (const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0); layers > 0)
     return DescribeLayers(layers);
   if (store_.IntOr(kParamHeadCount, 0) > 0) {
-    store_.SetNumber(kParamPageWidthDots, Scaled(image.image_size_x, res_x, image.image_res_x));
+    store_.SetNumber(kParamPageWidthDots, ToDots(image.image_size_x, res_x, image.image_res_x));
     store_.SetNumber(kParamPageHeightDots, height_);
   }
   return 0;
@@ -271,10 +269,10 @@ Result IaOutputType6::DescribeLayers(int32_t layers) {
   if (res_x <= 0 || res_y <= 0 || !output_x || !output_y) return QXHR_ERR_INTERNAL;
   ways_x_ = std::max(*output_x / res_x, 1);
   ways_y_ = std::max(*output_y / res_y, 1);
-  const int32_t height = ways_y_ * Scaled(image.image_size_y, res_y, image.image_res_y);
-  store_.SetNumber(kParamPageWidthDots, ways_x_ * Scaled(image.image_size_x, res_x, image.image_res_x));
+  const int32_t height = ways_y_ * ToDots(image.image_size_y, res_y, image.image_res_y);
+  store_.SetNumber(kParamPageWidthDots, ways_x_ * ToDots(image.image_size_x, res_x, image.image_res_x));
   store_.SetNumber(kParamPageHeightDots, height);
-  if (layers == 1) return 0;
+  if (layers == 1 || !PrintOn()) return 0;
 
   height_ = height;
   const PassSplit* split = FindPassSplit(ways_x_, ways_y_);
@@ -308,7 +306,7 @@ Result IaOutputType6::FindRows(const BandBufferList& band, Rows& rows) {
 
   const IMAGE_INFO& image = page_->images[0];
   const int32_t width =
-      std::min(Scaled(image.image_size_x, store_.IntOr(kParamPrintResX, 0), image.image_res_x),
+      std::min(ToDots(image.image_size_x, store_.IntOr(kParamPrintResX, 0), image.image_res_x),
                static_cast<int32_t>(rows.row_bytes) * 8 / bits_);
   const HTIF_DO_OUTPUT& record = band.entries[0].groups[0];
   const LayerRows in = {layers,           {0, rows.first_line, width, rows.first_line + rows.line_count},

@@ -160,6 +160,20 @@ TEST(DirectOutput, PutsLayersTogether) {
   EXPECT_EQ(bench.StartPage(), Result{QXHR_ERR_PARAM});
 }
 
+// What can't be sent can be counted all the same.
+TEST(DirectOutput, CountsTheDotsOfAnyLayers) {
+  constexpr int32_t kLayers = 3, kOnlyCount = 2;
+  for (const int32_t type : {QXHR_SPOOL_DIRECT_6, QXHR_SPOOL_DIRECT_7}) {
+    RowBench bench(type, {{kParamStackedLayerCount, kLayers}, {kParamDotCountMode, kOnlyCount}});
+    bench.layers = kLayers + 1;
+    ASSERT_EQ(bench.StartPage(), 0u) << "type " << type;
+    EXPECT_EQ(bench.SendBand(0, 1, 0x11), 0u);  // two dots a byte
+    EXPECT_EQ(bench.output->EndPage(1), 0u);
+    EXPECT_EQ(bench.store.Reader().Bytes(kParamJobDotCountValue)[0], kLayers * 2 * bench.line_bytes);
+    EXPECT_EQ(bench.Rows(), "");
+  }
+}
+
 // The layers of an upright page are split otherwise than those of one that is finer across than down.
 TEST(DirectOutput, TurnsTheResolutionForOnePage) {
   RowBench bench(QXHR_SPOOL_DIRECT_6, {{kParamStackedLayerCount, 8},

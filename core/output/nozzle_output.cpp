@@ -122,9 +122,7 @@ PassReorder::Format NozzleMapOutput::RowFormat(int32_t head_count, size_t ink_co
   format.bits_per_pixel = store_.IntOr(kParamHalftoneBitsPerColor, 0);
   format.resolution_x = store_.IntOr(kParamHalftoneResX, 0);
   format.resolution_y = store_.IntOr(kParamHalftoneResY, 0);
-  if (image.image_res_x > 0)
-    format.width =
-        static_cast<int32_t>(int64_t{image.image_size_x} * format.resolution_x / image.image_res_x);
+  format.width = ToDots(image.image_size_x, format.resolution_x, image.image_res_x);
   format.ink_count = static_cast<int32_t>(ink_count);
   format.heads = head_count;
   return format;

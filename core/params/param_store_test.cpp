@@ -355,6 +355,11 @@ TEST_F(Calibration, RefusesTheWrongFileAtOnce) {
 TEST(EditRecordParam, IsFreedWithTheTableAndOnlyWrittenByTheModule) {
   PrintModeFile file = TestModes();
   file.Define(BytesParam(kParamEditRecord));
+  PmValueInfo pointers;
+  pointers.id = kParamEditRecord;
+  pointers.has_value = true;
+  pointers.value = TdffBytesOf(kParamEditRecord, {1});
+  file.modes[1].definitions = {pointers};
   TestInstance instance(file);
   ASSERT_EQ(instance.created(), 0u);
   EditRecord record{};
@@ -363,6 +368,8 @@ TEST(EditRecordParam, IsFreedWithTheTableAndOnlyWrittenByTheModule) {
   ParamTable* table = instance->store().table();
   EXPECT_EQ(QXHR_PrvSetValue(instance, kParamEditRecord, &record, sizeof(record)), kRange);
   ASSERT_EQ(ParamCallback_SetValue(table, kParamEditRecord, &record, sizeof(record)), int{sizeof(record)});
+  EXPECT_EQ(Set(instance->store(), kParamPrintModeIndex, {2}), Result{QXHR_ERR_FILE_DATA});
+  EXPECT_EQ(instance->store().Reader().Get(kParamEditRecord).count, int{sizeof(record)}) << "not lost";
   EXPECT_EQ(instance->store().SetValue(kParamEditRecord, nullptr, 0, false), 0u);
   EXPECT_EQ(instance->store().Reader().Get(kParamEditRecord).count, 0);
   record.tables[0].data = static_cast<uint8_t*>(std::malloc(16));

@@ -68,12 +68,12 @@ Result CPRTInfoSet::ApplyCustomDefinitions(int32_t mode) {
       limits.empty_allowed = info.empty_allowed;
     }
     if (!info.has_value) continue;
-    if (table_->ResetValue(info.id)) return QXHR_ERR_FILE_DATA;
     if (StoreFromFile(info.id, info.value, true)) {
       message_ = MessageText("Initialize Custom Parameter Error! : Set default value(id = %s) failed.\n",
                              entry->name.c_str());
       return QXHR_ERR_FILE_DATA;
     }
+    if (table_->ResetValue(info.id)) return QXHR_ERR_FILE_DATA;  // a refused default leaves the value
     if (StoreFromFile(info.id, info.value, false)) {
       message_ = MessageText("Initialize Custom Parameter Error! : Set value(id = %s) failed. \n",
                              entry->name.c_str());

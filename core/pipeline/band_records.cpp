@@ -80,43 +80,28 @@ Result CheckHeight(const char* text, int32_t first, int32_t height, int32_t area
 }  // namespace
 
 Result BandRecords::Check(const Band& band, const HSCtrl& page, ApiTrace& trace) {
-  const auto fail = [&](Result code, const std::string& text) { return LogFailure(trace, code, text); };
+  const auto refuse = [&](const std::string& text) {
+    return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE, text);
+  };
   const int32_t areas = static_cast<int32_t>(band.areas.size());
   const int32_t bitmaps = static_cast<int32_t>(band.bitmaps.size());
-  if (!band.areas.data()) return fail(QXHR_ERR_PARAM_NOT_SUPPORT, "AreaInfo = QX_NULL\n");
-  if (!band.bitmaps.data()) return fail(QXHR_ERR_PARAM_NOT_SUPPORT, "BandBmpInfo = QX_NULL\n");
-  if (page.data_types.empty()) return QXHR_ERR_PARAM;
-
   const auto images = std::span(page.images).first(static_cast<size_t>(page.image_count));
-  const int32_t supported =
-      static_cast<int32_t>(std::count_if(images.begin(), images.end(), [&](const IMAGE_INFO& image) {
-        return std::ranges::count(page.data_types, image.data_type) > 0;
-      }));
-  if (supported != bitmaps || bitmaps == 0)
-    return fail(QXHR_ERR_PARAM_OUTRANGE,
-                MessageText(supported == page.image_count
-                                ? "image_info_num(%d) != bandbmp_info_num(%d)\n"
-                                : "image_info_num(%d) with support data type != bandbmp_info_num(%d)\n",
-                            supported, bitmaps));
-  if (areas > page.image_count || areas == 0)
-    return fail(QXHR_ERR_PARAM_OUTRANGE,
-                MessageText("image_info_num(%d) <  area_info_num(%d)\n", page.image_count, areas));
+  const auto supported = static_cast<int32_t>(std::ranges::count_if(
+      images, [&](const IMAGE_INFO& image) { return Contains(page.data_types, image.data_type); }));
+  if (supported != bitmaps)
+    return refuse(MessageText(supported == page.image_count
+                                  ? "image_info_num(%d) != bandbmp_info_num(%d)\n"
+                                  : "image_info_num(%d) with support data type != bandbmp_info_num(%d)\n",
+                              supported, bitmaps));
+  if (areas > page.image_count)
+    return refuse(MessageText("image_info_num(%d) <  area_info_num(%d)\n", page.image_count, areas));
 
   for (int32_t i = 0; i < bitmaps; ++i) {
-    const BANDBMP_INFO2& bitmap = band.bitmaps[static_cast<size_t>(i)];
-    const int32_t area = bitmap.area_info_index;
-    if (area < 0)
-      return fail(QXHR_ERR_PARAM_OUTRANGE,
-                  MessageText("p_bandbmp_info[%d].area_info_index(%d) < 0\n", i, area));
+    const int32_t area = band.bitmaps[static_cast<size_t>(i)].area_info_index;
+    if (area < 0) return refuse(MessageText("p_bandbmp_info[%d].area_info_index(%d) < 0\n", i, area));
     if (area >= areas)
-      return fail(
-          QXHR_ERR_PARAM_OUTRANGE,
+      return refuse(
           MessageText("p_bandbmp_info[%d].area_info_index(%d) >= area_info_num(%d)\n", i, area, areas));
-    if (!bitmap.pp_bits)
-      return fail(QXHR_ERR_PARAM_NOT_SUPPORT, MessageText("BandBmpInfo[%d].p_bits = QX_NULL\n", i));
-    if (bitmap.bytes_for_next_line < 1)
-      return fail(QXHR_ERR_PARAM_OUTRANGE, MessageText("p_area_info[%d].bytes_for_next_line(%d) <= 0\n", i,
-                                                       bitmap.bytes_for_next_line));
   }
   return 0;
 }
@@ -125,7 +110,7 @@ BandRecords::BandRecords(const Band& band, const HSCtrl& page)
     : area_count(band.areas.size()), bitmap_count(band.bitmaps.size()) {
   std::copy(band.areas.begin(), band.areas.end(), areas.begin());
   for (size_t i = 0; i < bitmap_count; ++i) {
-    std::copy_n(band.bitmaps[i].pp_bits, page.images[i].data_ch_num, planes[i].begin());
+    std::copy_n(band.bitmaps[i].pp_bits, page.HostPlaneCount(page.images[i]), planes[i].begin());
     bitmaps[i] = band.bitmaps[i];
     bitmaps[i].pp_bits = planes[i].data();
   }

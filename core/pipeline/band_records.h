@@ -13,7 +13,7 @@ namespace qxhr {
 class ApiTrace;
 
 struct BandRecords {
-  // Counts, pointers and indexes of the host's records; everything else here follows them.
+  // Counts and indexes of the host's records; everything else here follows them.
   static Result Check(const Band& band, const HSCtrl& page, ApiTrace& trace);
 
   BandRecords(const Band& band, const HSCtrl& page);  // of a band that passed Check

@@ -14,7 +14,8 @@ class ApiTrace;
 class CPRTInfoSet;
 class HSCtrl;
 
-// One band: bitmap i belongs to image i of the page and has a plane pointer for each of its channels.
+// One band, as the host gave it: bitmap i belongs to image i of the page and has HSCtrl::HostPlaneCount
+// planes.
 struct Band {
   std::span<const AREA_INFO> areas;
   std::span<const BANDBMP_INFO2> bitmaps;

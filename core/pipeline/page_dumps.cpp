@@ -28,8 +28,8 @@ Result PageDumps::OpenPage(const HSCtrl& page, const CPRTInfoSet& store, size_t 
   }
 
   const int32_t res_x = store.IntOr(kParamHalftoneResX, 0), res_y = store.IntOr(kParamHalftoneResY, 0);
-  const auto width = static_cast<int32_t>(int64_t{image.image_size_x} * res_x / image.image_res_x);
-  const auto height = static_cast<int32_t>(int64_t{image.image_size_y} * res_y / image.image_res_y);
+  const int32_t width = ToDots(image.image_size_x, res_x, image.image_res_x);
+  const int32_t height = ToDots(image.image_size_y, res_y, image.image_res_y);
   const auto open = [&](const Source& source, const std::string& name, std::span<const int32_t> inks) {
     return Open(source, {DumpSlot::Kind::kHead, 0, name, res_x, res_y, width, height,
                          store.IntOr(kParamHalftoneBitsPerColor, 0), inks});

@@ -396,7 +396,8 @@ TEST(KernelsAgainstPlainRules, ErrorDiffusionOfAllPlanesTogether) {
         ASSERT_EQ(got[2 * p], want[2 * p]) << "plane " << p << " line 0";
         ASSERT_EQ(got[2 * p + 1], want[2 * p + 1]) << "plane " << p << " line 1";
         for (int32_t x = -kEdMargin; x < length + kEdMargin; ++x) {
-          ASSERT_EQ(set.Errors(p)[x * kEdGroup], planes[p]->errors[x + kEdMargin]) << "plane " << p << " cell " << x;
+          ASSERT_EQ(set.Errors(p)[x * kEdGroup], planes[p]->errors[x + kEdMargin])
+              << "plane " << p << " cell " << x;
         }
       }
     }
