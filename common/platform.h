@@ -2,6 +2,7 @@
 // running a group of threads, paths, and whether a shared folder can be trusted.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -39,9 +40,10 @@ class SharedLibrary {
   void* handle_ = nullptr;
 };
 
-// Runs work(0) to work(count - 1) at the same time and waits for all of them; index 0 runs on the caller's
-// thread. Belongs to whoever runs the work: its threads start when a run first needs them and stay until it
-// is destroyed, which must happen before a library is unloaded that the work called.
+constexpr int32_t kMaxThreads = 16;  // of a crew
+
+// A crew of threads that work on one thing at a time; the caller's thread is one of them. The others start
+// when a run first needs them and sleep between two runs.
 class Workers {
  public:
   Workers() = default;
@@ -49,9 +51,22 @@ class Workers {
   Workers(const Workers&) = delete;
   Workers& operator=(const Workers&) = delete;
 
-  // The first non-zero result in index order. An exception inside counts as its code, a thread that cannot
-  // start as QXHR_ERR_INTERNAL.
+  // How many work on what is shared out. Each page says it anew.
+  void SetCount(int32_t count) { count_ = std::clamp(count, 1, kMaxThreads); }
+  int32_t count() const { return count_; }
+
+  // Does work(0) to work(count - 1) at the same time, index 0 on the caller's thread, and waits for all. The
+  // first non-zero result in index order. An exception inside counts as its code, a thread that cannot start
+  // as QXHR_ERR_INTERNAL.
   Result Run(int count, const std::function<Result(int)>& work);
+  // Shares rows out that don't need each other: work(first, end, index) gets neighbours, `fewest` at least.
+  template <class Work>
+  Result Share(int32_t rows, int32_t fewest, const Work& work) {
+    const int32_t shares = std::clamp(rows / fewest, 1, count_);
+    const auto begin = [&](int index) { return static_cast<int32_t>(int64_t{rows} * index / shares); };
+    const auto run = [&](int index) -> Result { return work(begin(index), begin(index + 1), index); };
+    return Run(shares, std::cref(run));
+  }
 
  private:
   enum State : int { kIdle, kWork, kQuit };
@@ -63,6 +78,7 @@ class Workers {
   void Serve(Thread& self, size_t index);
   void RunOne(size_t index);
 
+  int32_t count_ = 1;
   std::vector<std::unique_ptr<Thread>> threads_;  // thread i - 1 runs index i
   const std::function<Result(int)>* work_ = nullptr;
   std::vector<Result> results_;

@@ -104,7 +104,7 @@ Result QxhrInstance::Initialize(const char* settings_path, int32_t spool_type, v
 
   page_.store = &store_;
   page_.spool_type = spool_type_;
-  job_ = make_job_ctrl_(spool_type_, store_, trace_, page_);
+  job_ = make_job_ctrl_(spool_type_, store_, trace_, workers_, page_);
   if (!job_) return Fail(QXHR_ERR_MEMORY, "new fail (Job Controler)\n");
   WriteOwnParams();
   if (const int32_t level = store_.IntOr(kParamLogLevel, 0))

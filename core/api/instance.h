@@ -121,6 +121,7 @@ struct QxhrInstance {
   qxhr::CallOrderState order_;
   qxhr::TimingLog timing_;
   JobCtrlFactory make_job_ctrl_;
+  qxhr::Workers workers_;
   std::unique_ptr<qxhr::JobController> job_;
   std::unique_ptr<qxhr::GeometricCtrl> geometric_;  // while a geometric page is open
   int32_t spool_type_ = 0;

@@ -15,7 +15,7 @@ namespace qxhr {
 class NotingJobCtrl : public JobController {
  public:
   inline static thread_local NotingJobCtrl* last = nullptr;  // of the instance that was created last
-  static std::unique_ptr<JobController> Make(int32_t, CPRTInfoSet&, ApiTrace&, HSCtrl& page) {
+  static std::unique_ptr<JobController> Make(int32_t, CPRTInfoSet&, ApiTrace&, Workers&, HSCtrl& page) {
     return std::make_unique<NotingJobCtrl>(page);
   }
 

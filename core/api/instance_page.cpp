@@ -59,7 +59,7 @@ Result QxhrInstance::StartDescribedPage(BASE_INFO* base, int32_t image_num, cons
 }
 
 Result QxhrInstance::StartGeometricPage(const BASE_INFO& base, const CONV_INFO& conversion) {
-  auto geometric = std::make_unique<GeometricCtrl>(store_, trace_, page_, filtered_page_, *job_);
+  auto geometric = std::make_unique<GeometricCtrl>(store_, trace_, workers_, page_, filtered_page_, *job_);
   const bool in_repeat_mode = order_.Allows(Operation::kEndRepeat);
   if (Result r = geometric->StartPage(base, conversion, in_repeat_mode)) return r;
   geometric_ = std::move(geometric);

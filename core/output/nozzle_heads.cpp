@@ -55,7 +55,7 @@ void NozzleHeads::AbandonPage() {
   }
 }
 
-Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count, int32_t threads) {
+Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count) {
   if (band.entries.empty()) return 0;
   if (band.layers().size() < static_cast<size_t>(count_)) return QXHR_ERR_INTERNAL;
   if (!spooler_.SetStage(kStageBand)) return QXHR_ERR_OUTPUT;
@@ -85,7 +85,7 @@ Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count, int32_
       unit.htLineNum = lines;
       unit.startLine = first_line + line;
     }
-    if (Result r = FeedUnit(std::span(bands).first(static_cast<size_t>(count_)), threads)) return r;
+    if (Result r = FeedUnit(std::span(bands).first(static_cast<size_t>(count_)))) return r;
   }
   return 0;
 }
@@ -100,11 +100,11 @@ Result NozzleHeads::MoveDown(int32_t line) {
   return spooler_.Send(block_) ? 0 : QXHR_ERR_OUTPUT;
 }
 
-Result NozzleHeads::FeedUnit(std::span<NMIF_DO_PARAM> bands, int32_t threads) {
+Result NozzleHeads::FeedUnit(std::span<NMIF_DO_PARAM> bands) {
   std::array<Result, kMaxHeads> results{};
   std::atomic<size_t> next = 0;
   collecting_ = true;
-  const Result started = workers_.Run(std::clamp(threads, 1, count_), [&](int) {
+  const Result started = workers_.Run(std::min(workers_.count(), count_), [&](int) {
     for (size_t head; (head = next++) < bands.size();)
       results[head] = module_->DoNozzleMap(heads_[head].handle, &bands[head]);
     return Result{0};

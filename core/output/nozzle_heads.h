@@ -22,7 +22,7 @@ class NozzleHeads {
  public:
   static constexpr int32_t kMaxHeads = 16;
 
-  explicit NozzleHeads(Spooler& spooler) : spooler_(spooler) {}
+  NozzleHeads(Spooler& spooler, Workers& workers) : spooler_(spooler), workers_(workers) {}
   ~NozzleHeads() { Close(); }
   NozzleHeads(const NozzleHeads&) = delete;  // the module keeps pointers to the heads
   NozzleHeads& operator=(const NozzleHeads&) = delete;
@@ -37,7 +37,7 @@ class NozzleHeads {
 
   // Head h gets the first record of entry h. A single head gets all groups: their planes lie one after the
   // other. Lines that were left out are blank.
-  Result Feed(const BandBufferList& band, int32_t group_count, int32_t threads);
+  Result Feed(const BandBufferList& band, int32_t group_count);
 
   // These reach every head and answer the first failure.
   Result EndPages();
@@ -57,7 +57,7 @@ class NozzleHeads {
 
   Result MoveDown(int32_t line);
   Result Flush();
-  Result FeedUnit(std::span<NMIF_DO_PARAM> bands, int32_t threads);
+  Result FeedUnit(std::span<NMIF_DO_PARAM> bands);
   Result SendUnit();
   Result EndPage(Head& head);
   Result CloseHead(Head& head);
@@ -66,8 +66,8 @@ class NozzleHeads {
   static int32_t RasterOut(void* head, const uint8_t* data, int32_t length, uint8_t flag);
 
   Spooler& spooler_;
+  Workers& workers_;
   NozzleMapModuleLoader module_;
-  Workers workers_;
   std::array<Head, kMaxHeads> heads_;
   int32_t count_ = 0;
   int32_t band_unit_ = 0;       // lines between two blocks of several heads

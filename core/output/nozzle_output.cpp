@@ -19,7 +19,7 @@ Result NozzleMapOutput::Initialize(void* spool_function, void* user) {
   const std::string module_path = store_.Reader().Text(kParamNozzleMapModule);
   if (module_path.empty())
     return LogFailure(trace_, Result{QXHR_ERR_FILE_OPEN} | kFromOutput, "NozzlemapModule path = QX_NULL\n");
-  heads_ = std::make_unique<NozzleHeads>(*spooler_);
+  heads_ = std::make_unique<NozzleHeads>(*spooler_, workers_);
   const ModuleLoad loaded = heads_->Load(module_path);
   if (loaded == ModuleLoad::kNoLibrary)
     return LogFailure(trace_, Result{QXHR_ERR_FILE_OPEN} | kFromOutput,
@@ -184,7 +184,7 @@ Result NozzleMapOutput::OutputBand(const BandBufferList& band, std::span<const i
 
 Result NozzleMapOutput::Feed(const BandBufferList& band) {
   if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
-  const Result result = heads_->Feed(band, page_->group_count, Threads());
+  const Result result = heads_->Feed(band, page_->group_count);
   return result == 0 ? 0 : LogFailure(trace_, result, "Nozzlemap Execute fail\n");
 }
 
@@ -212,7 +212,7 @@ Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
                                  record.inkOffset,
                                  record.inkNum};
     int32_t taken = 0;
-    if (Result r = reorder_.Add(rows, Threads(), &taken)) return r;
+    if (Result r = reorder_.Add(rows, &taken)) return r;
     line += taken;
     if (reorder_.IsFull())
       if (Result r = FeedBlock()) return r;
@@ -240,8 +240,6 @@ Result NozzleMapOutput::FeedBlock() {
 }
 
 Result NozzleMapOutput::FeedRest() { return reorder_.HasRows() ? FeedBlock() : 0; }
-
-int32_t NozzleMapOutput::Threads() const { return store_.IntOr(kParamThreadCount, 1); }
 
 // --- ends
 

@@ -39,10 +39,9 @@ class NozzleMapOutput : public OutputCtrl {
   Result AddToReorder(const BandBufferList& band);
   Result FeedBlock();  // what the reorder engine has, to the heads
   Result FeedRest();   // the same, if it has anything
-  int32_t Threads() const;
 
   std::unique_ptr<NozzleHeads> heads_;
-  PassReorder reorder_;
+  PassReorder reorder_{workers_};
   bool reordering_ = false;         // on this page
   PassReorder::Format row_format_;  // of its rows, but for the line bytes
   std::vector<int32_t> ink_codes_;  // of the page; the module keeps pointers to both

@@ -35,8 +35,14 @@ CodeList PrintedInks(const HSCtrl& page, int32_t conversion) {
 
 }  // namespace
 
-OutputCtrl::OutputCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace, HSCtrl& page)
-    : spool_type_(spool_type), store_(store), trace_(trace), page_(&page), ink_(store, trace) {}
+OutputCtrl::OutputCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace, Workers& workers,
+                       HSCtrl& page)
+    : spool_type_(spool_type),
+      store_(store),
+      trace_(trace),
+      workers_(workers),
+      page_(&page),
+      ink_(store, trace) {}
 
 OutputCtrl::~OutputCtrl() = default;
 
@@ -297,16 +303,16 @@ Result OutputCtrl::SendAlone(StageMark mark, uint32_t command) {
 }
 
 std::unique_ptr<OutputCtrl> CreateOutput(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
-                                         HSCtrl& page) {
+                                         Workers& workers, HSCtrl& page) {
   switch (spool_type) {
     case QXHR_SPOOL_VSL3:
-      return std::make_unique<Vsl3PageOutput>(spool_type, store, trace, page);
+      return std::make_unique<Vsl3PageOutput>(spool_type, store, trace, workers, page);
     case QXHR_SPOOL_DIRECT_6:
-      return std::make_unique<IaOutputType6>(spool_type, store, trace, page);
+      return std::make_unique<IaOutputType6>(spool_type, store, trace, workers, page);
     case QXHR_SPOOL_DIRECT_7:
-      return std::make_unique<IaOutputType7>(spool_type, store, trace, page);
+      return std::make_unique<IaOutputType7>(spool_type, store, trace, workers, page);
     default:
-      return std::make_unique<NozzleMapOutput>(spool_type, store, trace, page);
+      return std::make_unique<NozzleMapOutput>(spool_type, store, trace, workers, page);
   }
 }
 

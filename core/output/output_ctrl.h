@@ -21,6 +21,7 @@ class ApiTrace;
 class CPRTInfoSet;
 class CommandResource;
 class HSCtrl;
+class Workers;
 
 // Parameter 777.
 enum PaperMode : int32_t { kCutPaper = 0, kBanner = 1, kColourBase = 2 };
@@ -28,7 +29,7 @@ enum PaperMode : int32_t { kCutPaper = 0, kBanner = 1, kColourBase = 2 };
 class OutputCtrl {
  public:
   // All belong to the instance and outlive the output. Every page start names its own page description.
-  OutputCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace, HSCtrl& page);
+  OutputCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace, Workers& workers, HSCtrl& page);
   virtual ~OutputCtrl();
   OutputCtrl(const OutputCtrl&) = delete;
   OutputCtrl& operator=(const OutputCtrl&) = delete;
@@ -73,6 +74,7 @@ class OutputCtrl {
   const int32_t spool_type_;
   CPRTInfoSet& store_;
   ApiTrace& trace_;
+  Workers& workers_;
   HSCtrl* page_;
   std::unique_ptr<Spooler> spooler_;  // from Initialize to Release
   bool repeat_ = false;               // in repeat mode
@@ -102,7 +104,7 @@ class OutputCtrl {
 
 // The output of the spool type. Type 5 gets a Vsl3PageOutput, which takes pixels, too.
 std::unique_ptr<OutputCtrl> CreateOutput(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
-                                         HSCtrl& page);
+                                         Workers& workers, HSCtrl& page);
 
 // All of the page's output groups into one. Every conversion keeps the inks that some group prints of it.
 void MergeOutputGroups(HSCtrl& page);

@@ -48,7 +48,7 @@ class OutputTestBench {
 
   // The output object, initialised. Call it after the parameters are set.
   OutputCtrl& Open(int32_t spool_type = QXHR_SPOOL_STAGED) {
-    output_ = CreateOutput(spool_type, store, trace, page);
+    output_ = CreateOutput(spool_type, store, trace, workers_, page);
     const bool takes_bands = spool_type == QXHR_SPOOL_INK_AMOUNTS || spool_type == QXHR_SPOOL_HALFTONE;
     void* function = spool_type == QXHR_SPOOL_STAGED ? reinterpret_cast<void*>(TakeStaged)
                      : takes_bands                   ? reinterpret_cast<void*>(TakeBand)
@@ -57,7 +57,10 @@ class OutputTestBench {
     return *output_;
   }
 
-  Result StartPage() { return output_->StartPage(page, inks, planes); }
+  Result StartPage() {
+    workers_.SetCount(store.IntOr(kParamThreadCount, 1));
+    return output_->StartPage(page, inks, planes);
+  }
 
   // `lines` lines of line_bytes bytes an ink, all `byte`.
   Result SendBand(int32_t first_line, int32_t lines, uint8_t byte = 0x11) {
@@ -152,6 +155,7 @@ class OutputTestBench {
   StandIn ink_;
   PmiResource pmi_;
   ParamTable table_;
+  Workers workers_;
   std::vector<uint8_t> rows_;
   std::unique_ptr<OutputCtrl> output_;
 };

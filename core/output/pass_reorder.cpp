@@ -9,7 +9,6 @@ namespace qxhr {
 namespace {
 
 constexpr int32_t kRowsPerThread = 4;
-constexpr int32_t kMaxThreads = 16;
 
 constexpr PassSplit kSplits[] = {
     {2, 300, 600, 1, 2, {{{0}, {1}}}},
@@ -62,7 +61,7 @@ Result PassReorder::SetUp(const Format& format) {
   return 0;
 }
 
-Result PassReorder::Add(const Rows& rows, int32_t threads, int32_t* taken) {
+Result PassReorder::Add(const Rows& rows, int32_t* taken) {
   if (!IsSetUp() || rows.first_line < 0 || rows.ink_count > format_.ink_count ||
       rows.line_bytes < padded_bytes_)
     return QXHR_ERR_INTERNAL;
@@ -79,7 +78,7 @@ Result PassReorder::Add(const Rows& rows, int32_t threads, int32_t* taken) {
   std::atomic<int32_t> next = 0;
   // Every row goes to lines of its own. The caller's thread works too, so a thread that cannot start only
   // costs time, and the result says nothing else.
-  workers_.Run(std::clamp(count / kRowsPerThread, 1, std::clamp(threads, 1, kMaxThreads)), [&](int) {
+  workers_.Run(std::clamp(count / kRowsPerThread, 1, workers_.count()), [&](int) {
     for (int32_t row; (row = next++) < count;) {
       const uint8_t* line = rows.data + int64_t{row} * rows.line_bytes;
       for (int32_t ink = 0; ink < rows.ink_count; ++ink)

@@ -50,13 +50,14 @@ class PassReorder {
     int32_t ink_count;
   };
 
+  explicit PassReorder(Workers& workers) : workers_(workers) {}
   void Reset() { split_ = nullptr, rows_ = 0; }  // drops what is buffered
   bool IsSetUp() const { return split_ != nullptr; }
   Result SetUp(const Format& format);  // at the first band
 
   // Takes rows until the block is full. `taken`: how many; none when a gap before them fills it. Lines that
   // were left out are blank.
-  Result Add(const Rows& rows, int32_t threads, int32_t* taken);
+  Result Add(const Rows& rows, int32_t* taken);
   bool IsFull() const { return IsSetUp() && rows_ == BlockRows(); }
   bool HasRows() const { return rows_ > 0; }
 
@@ -76,6 +77,7 @@ class PassReorder {
   int32_t BlockRows() const { return kBlockLines * split_->ways_y; }
   void SplitRow(const uint8_t* line, int32_t block_row, int32_t ink);
 
+  Workers& workers_;
   const PassSplit* split_ = nullptr;
   Format format_;
   int32_t padded_bytes_ = 0;    // of an input row: 4-aligned, as the halftone module makes them
@@ -83,7 +85,6 @@ class PassReorder {
   std::vector<uint8_t> block_;  // heads, inks, lines
   int32_t block_top_ = 0;       // page line of the block's first row
   int32_t rows_ = 0;            // in the block
-  Workers workers_;
 };
 
 }  // namespace qxhr

@@ -64,7 +64,9 @@ TEST(PassReorder, KeepsEveryPixelOfAPage) {
 
     const PassSplit* split = FindPassSplit(r.bits, r.x, r.y);
     ASSERT_NE(split, nullptr);
-    PassReorder reorder;
+    Workers workers;
+    workers.SetCount(8);
+    PassReorder reorder(workers);
     ASSERT_EQ(reorder.SetUp({r.bits, r.x, r.y, kWidth, kInks, line_bytes, split->heads()}), 0u);
     std::vector<uint8_t> merged(page.size(), 0);
     const auto take_block = [&] {
@@ -91,7 +93,7 @@ TEST(PassReorder, KeepsEveryPixelOfAPage) {
       int32_t taken = 0;
       ASSERT_EQ(
           reorder.Add({page.data() + line * line_bytes, line, band, line_bytes, kLines * line_bytes, kInks},
-                      8, &taken),
+                      &taken),
           0u);
       line += taken;
       if (reorder.IsFull()) take_block();
@@ -102,11 +104,12 @@ TEST(PassReorder, KeepsEveryPixelOfAPage) {
 }
 
 TEST(PassReorder, KeepsTheHeadsOfEveryLineBehindAGap) {
-  PassReorder reorder;
+  Workers workers;
+  PassReorder reorder(workers);
   ASSERT_EQ(reorder.SetUp({2, 600, 600, 4, 1, 4, 4}), 0u);
   const uint8_t row[] = {0x1B, 0, 0, 0};
   int32_t taken = 0;
-  ASSERT_EQ(reorder.Add({row, 101, 1, 4, 4, 1}, 1, &taken), 0u);
+  ASSERT_EQ(reorder.Add({row, 101, 1, 4, 4, 1}, &taken), 0u);
   const PassReorder::Block block = reorder.TakeBlock();
   EXPECT_EQ(block.first_line, 50);
   EXPECT_EQ(block.line_count, 1);
@@ -115,16 +118,17 @@ TEST(PassReorder, KeepsTheHeadsOfEveryLineBehindAGap) {
   EXPECT_EQ(heads, (std::vector<uint8_t>{0, 0, 0x70, 0x20}));  // line 101 is an odd one
 
   // A short gap stays in the block; one that fills it lets it go first.
-  ASSERT_EQ(reorder.Add({row, 0, 1, 4, 4, 1}, 1, &taken), 0u);
-  ASSERT_EQ(reorder.Add({row, 3, 1, 4, 4, 1}, 1, &taken), 0u);
+  ASSERT_EQ(reorder.Add({row, 0, 1, 4, 4, 1}, &taken), 0u);
+  ASSERT_EQ(reorder.Add({row, 3, 1, 4, 4, 1}, &taken), 0u);
   EXPECT_EQ(taken, 1);
-  ASSERT_EQ(reorder.Add({row, 40, 1, 4, 4, 1}, 1, &taken), 0u);
+  ASSERT_EQ(reorder.Add({row, 40, 1, 4, 4, 1}, &taken), 0u);
   EXPECT_EQ(taken, 0);
   EXPECT_TRUE(reorder.IsFull());
 }
 
 TEST(PassReorder, RefusesWhatItCannotSplit) {
-  PassReorder reorder;
+  Workers workers;
+  PassReorder reorder(workers);
   for (const PassReorder::Format& format :
        {PassReorder::Format{2, 600, 300, 8, 1, 4, 4}, PassReorder::Format{2, 600, 600, 8, 1, 4, 8},
         PassReorder::Format{2, 600, 600, 0, 1, 4, 4}})

@@ -126,7 +126,7 @@ Result Vsl3RasterWriter::Compress(const ImageView& pixels, bool merged) {
   const int32_t groups = (pixels.rows() + kGroupLines - 1) / kGroupLines;
   if (groups_.size() < static_cast<size_t>(groups)) groups_.resize(static_cast<size_t>(groups));
   std::atomic<int32_t> next = 0;
-  return workers_.Run(std::min(groups, threads_), [&](int) -> Result {
+  return workers_.Run(std::min(groups, workers_.count()), [&](int) -> Result {
     for (int32_t i = next++; i < groups; i = next++) {
       const int32_t first = i * kGroupLines;
       std::vector<uint8_t>& group = groups_[static_cast<size_t>(i)];

@@ -25,9 +25,8 @@ struct RasterBand {
 
 class Vsl3RasterWriter {
  public:
-  explicit Vsl3RasterWriter(Spooler& spooler) : spooler_(spooler) {}
+  Vsl3RasterWriter(Spooler& spooler, Workers& workers) : spooler_(spooler), workers_(workers) {}
 
-  void SetThreadLimit(int32_t threads) { threads_ = threads; }
   // What fails is lost: the printer must not get it twice.
   Result WriteBand(const RasterBand& band);
   Result Flush();  // the lines that wait, as a shorter block
@@ -44,8 +43,7 @@ class Vsl3RasterWriter {
   Result Send(std::span<const uint8_t> bytes) { return spooler_.SendRaw(bytes) ? 0 : QXHR_ERR_OUTPUT; }
 
   Spooler& spooler_;
-  int32_t threads_ = 1;
-  Workers workers_;
+  Workers& workers_;
   RasterBand kept_;  // its pixels lie in kept_bytes_
   std::vector<uint8_t> kept_bytes_;
   std::vector<std::vector<uint8_t>> groups_;  // the code of the lines that go out now, group by group

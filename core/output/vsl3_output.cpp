@@ -11,7 +11,7 @@ namespace qxhr {
 
 Result Vsl3PageOutput::Initialize(void* spool_function, void* user) {
   if (Result r = OutputCtrl::Initialize(spool_function, user)) return r;
-  writer_ = std::make_unique<Vsl3RasterWriter>(*spooler_);
+  writer_ = std::make_unique<Vsl3RasterWriter>(*spooler_, workers_);
   return 0;
 }
 
@@ -37,9 +37,7 @@ void Vsl3PageOutput::Release() {
 Result Vsl3PageOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
                                  std::span<const uint8_t> plane_indices) {
   if (!writer_) return QXHR_ERR_INTERNAL;
-  const std::optional<int32_t> threads = store_.Int(kParamThreadCount);
-  if (!threads) return QXHR_ERR_PARAM_OUTRANGE;
-  writer_->SetThreadLimit(std::max(*threads, 1));
+  if (!store_.Int(kParamThreadCount)) return QXHR_ERR_PARAM_OUTRANGE;
   if (Result r = SetPageParams(page)) return r;  // the page's commands are filled from them
   if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
   PlacePage(page);

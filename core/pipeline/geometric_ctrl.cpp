@@ -34,15 +34,12 @@ int32_t FindGeometricMode(std::span<const IMAGE_INFO> images, size_t conversion_
   return (is_target || grows) && fits ? kGeometricMerge : 0;
 }
 
-int32_t ThreadCount(const CPRTInfoSet& store) {
-  return std::clamp(store.IntOr(kParamThreadCount, 1), 1, kMaxThreads);
-}
-
 // Takes the converter's rows in place of a host. It has no spooler, so it prints and counts nothing.
 class PageCollector : public OutputCtrl {
  public:
-  PageCollector(CPRTInfoSet& store, ApiTrace& trace, HSCtrl& page, GeometricImage& collected)
-      : OutputCtrl(QXHR_SPOOL_INK_AMOUNTS, store, trace, page), collected_(collected) {}
+  PageCollector(CPRTInfoSet& store, ApiTrace& trace, Workers& workers, HSCtrl& page,
+                GeometricImage& collected)
+      : OutputCtrl(QXHR_SPOOL_INK_AMOUNTS, store, trace, workers, page), collected_(collected) {}
 
   Result Initialize(void*, void*) override { return 0; }
   Result StartJob() override { return 0; }
@@ -53,7 +50,6 @@ class PageCollector : public OutputCtrl {
 
  private:
   GeometricImage& collected_;
-  Workers workers_;
 };
 
 Result PageCollector::OutputBand(const BandBufferList& band, std::span<const int32_t>) {
@@ -63,9 +59,8 @@ Result PageCollector::OutputBand(const BandBufferList& band, std::span<const int
       RowBytes(record) != width)
     return QXHR_ERR_INTERNAL;
   // Shared because the page's memory is touched here for the first time, which takes longer than the copy.
-  const int32_t threads = ThreadCount(store_);
-  const auto copy = [&](int32_t first) -> Result {
-    for (int32_t line = first; line < band.line_count; line += threads)
+  const auto copy = [&](int32_t first, int32_t end, int) -> Result {
+    for (int32_t line = first; line < end; ++line)
       for (int32_t plane = 0; plane < record.inkNum; ++plane) {
         const int32_t ink = page_->conversion_codes[0].Find(record.inkCode[plane]);
         const uint8_t* row = record.outputData + int64_t{plane} * record.inkOffset + int64_t{line} * width;
@@ -73,7 +68,7 @@ Result PageCollector::OutputBand(const BandBufferList& band, std::span<const int
       }
     return 0;
   };
-  return workers_.Run(threads, copy);
+  return workers_.Share(band.line_count, 1, copy);
 }
 
 // For inspection: an image's size as text, and its pixels with their inks side by side.
@@ -118,9 +113,14 @@ int32_t ChooseGeometricMode(int32_t spool_type, std::span<const IMAGE_INFO> imag
   return mode;
 }
 
-GeometricCtrl::GeometricCtrl(CPRTInfoSet& store, ApiTrace& trace, HSCtrl& page, HSCtrl& filtered_page,
-                             JobController& printer)
-    : store_(store), trace_(trace), page_(page), filtered_page_(filtered_page), printer_(printer) {}
+GeometricCtrl::GeometricCtrl(CPRTInfoSet& store, ApiTrace& trace, Workers& workers, HSCtrl& page,
+                             HSCtrl& filtered_page, JobController& printer)
+    : store_(store),
+      trace_(trace),
+      workers_(workers),
+      page_(page),
+      filtered_page_(filtered_page),
+      printer_(printer) {}
 
 // --- page start
 
@@ -195,8 +195,8 @@ Result GeometricCtrl::DescribeFilteredPage(const BASE_INFO& base, const CONV_INF
 Result GeometricCtrl::StartConverter(int32_t layer, bool in_repeat_mode) {
   const IMAGE_INFO& image = page_.images[0];
   collected_ = GeometricImage(image.image_size_x, image.image_size_y, page_.conversion_codes[0].count);
-  converter_ = std::make_unique<JobCtrl>(store_, trace_,
-                                         std::make_unique<PageCollector>(store_, trace_, page_, collected_));
+  converter_ = std::make_unique<JobCtrl>(
+      store_, trace_, workers_, std::make_unique<PageCollector>(store_, trace_, workers_, page_, collected_));
   if (Result r = converter_->Initialize(nullptr, nullptr)) return r;
   if (Result r = converter_->StartJob()) return r;
   if (in_repeat_mode) {
@@ -228,11 +228,10 @@ Result GeometricCtrl::SendFilteredPage() {
   const ImageDump dump(trace_, settings_.is_merged ? "GEO_MERGE_IMG" : "GEO_EDGE_IMG",
                        filtered_page_.images[0], inks);
 
-  GeometricFilter filter(collected_, settings_);
-  const int32_t threads = ThreadCount(store_);
+  GeometricFilter filter(collected_, settings_, workers_);
   for (int32_t top = 0; top < filter.height(); top += kBandLines) {
     const int32_t bottom = std::min(top + kBandLines, filter.height());
-    if (Result r = CatchAll([&] { return filter.MakeLines(top, bottom, threads); }))
+    if (Result r = CatchAll([&] { return filter.MakeLines(top, bottom); }))
       return LogFailure(trace_, r, "Geometric edge processing error(1)\n");
     dump.Add(filter.lines(), bottom - top);
     if (Result r = SendBand({0, top, filter.width(), bottom}, filter.lines())) return r;

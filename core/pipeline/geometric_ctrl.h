@@ -26,7 +26,7 @@ class GeometricCtrl {
  public:
   // `page` is the host's, `filtered_page` what `printer` prints; all outlive this object, and so must the
   // second one outlive the page: the printer goes on reading it.
-  GeometricCtrl(CPRTInfoSet& store, ApiTrace& trace, HSCtrl& page, HSCtrl& filtered_page,
+  GeometricCtrl(CPRTInfoSet& store, ApiTrace& trace, Workers& workers, HSCtrl& page, HSCtrl& filtered_page,
                 JobController& printer);
 
   Result StartPage(const BASE_INFO& base, const CONV_INFO& conversion, bool in_repeat_mode);
@@ -44,6 +44,7 @@ class GeometricCtrl {
 
   CPRTInfoSet& store_;
   ApiTrace& trace_;
+  Workers& workers_;
   HSCtrl& page_;
   HSCtrl& filtered_page_;
   JobController& printer_;

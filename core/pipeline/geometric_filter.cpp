@@ -48,13 +48,15 @@ GeometricImage::GeometricImage(int32_t width, int32_t height, int32_t inks)
   if (!bytes_) throw std::bad_alloc();
 }
 
-GeometricFilter::GeometricFilter(const GeometricImage& page, const GeometricSettings& settings)
+GeometricFilter::GeometricFilter(const GeometricImage& page, const GeometricSettings& settings,
+                                 Workers& workers)
     : page_(page),
       settings_(settings),
       width_(page.width() * settings.upscale[0]),
       height_(page.height() * settings.upscale[1]),
       window_lines_(settings.blur_sigma == 0 ? 1 : settings.blur_size),
-      window_pixels_(settings.half_width ? 2 * window_lines_ - 1 : window_lines_) {
+      window_pixels_(settings.half_width ? 2 * window_lines_ - 1 : window_lines_),
+      workers_(workers) {
   SetWeights();
   page_pixels_.resize(static_cast<size_t>(width()) + 1);
   for (size_t x = 0; settings.is_merged && x < page_pixels_.size(); x += 2) page_pixels_[x] = 255;
@@ -72,7 +74,7 @@ void GeometricFilter::SetWeights() {
   for (const double weight : weights) weights_.push_back(static_cast<float>(weight / sum));
 }
 
-Result GeometricFilter::MakeLines(int32_t top, int32_t bottom, int32_t threads) {
+Result GeometricFilter::MakeLines(int32_t top, int32_t bottom) {
   const int32_t first = top / settings_.merge[1], end = (bottom - 1) / settings_.merge[1] + 1;
   const int32_t above = window_lines_ / 2, border = window_pixels_ / 2;
   const size_t row_bytes = static_cast<size_t>(width_ + 2 * border);
@@ -91,22 +93,19 @@ Result GeometricFilter::MakeLines(int32_t top, int32_t bottom, int32_t threads) 
     BlurRow(eroded_row(y - first, ink), pitch, lane.blurred.data());
     MergeRow(y, ink, top, bottom, lane);
   };
-  if (Result r = Share(first - above, end + above, threads, erode)) return r;
-  return Share(first, end, threads, blur);
+  if (Result r = ForRows(first - above, end + above, erode)) return r;
+  return ForRows(first, end, blur);
 }
 
-// Work on each row of lines `first` to `end`; every thread gets neighbours.
+// Does work(y, ink, lane) on all rows of the lines.
 template <class Work>
-Result GeometricFilter::Share(int32_t first, int32_t end, int32_t threads, Work&& work) {
-  const int32_t shares = std::clamp(threads, 1, end - first);
-  if (lanes_.size() < static_cast<size_t>(shares)) lanes_.resize(static_cast<size_t>(shares));
-  const auto run = [&](int share) -> Result {
-    const int32_t stop = first + (end - first) * (share + 1) / shares;
-    for (int32_t y = first + (end - first) * share / shares; y < stop; ++y)
+Result GeometricFilter::ForRows(int32_t first, int32_t end, const Work& work) {
+  lanes_.resize(static_cast<size_t>(workers_.count()));
+  return workers_.Share(end - first, 1, [&](int32_t from, int32_t to, int share) -> Result {
+    for (int32_t y = first + from; y < first + to; ++y)
       for (int32_t ink = 0; ink < page_.inks(); ++ink) work(y, ink, lanes_[static_cast<size_t>(share)]);
     return 0;
-  };
-  return workers_.Run(shares, std::ref(run));
+  });
 }
 
 // Less ink is the smaller number: each pixel takes the least of itself and its neighbours.

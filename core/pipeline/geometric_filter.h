@@ -47,14 +47,15 @@ struct GeometricSettings {
 
 class GeometricFilter {
  public:
-  GeometricFilter(const GeometricImage& page, const GeometricSettings& settings);  // borrows the page
+  // Borrows the page and the crew.
+  GeometricFilter(const GeometricImage& page, const GeometricSettings& settings, Workers& workers);
 
   int32_t width() const { return width_ * settings_.merge[0]; }  // of the page that comes out
   int32_t height() const { return height_ * settings_.merge[1]; }
   size_t line_bytes() const { return static_cast<size_t>(width()) * static_cast<size_t>(page_.inks()); }
 
-  // Makes lines `top` to `bottom`. They are the same for any cut and any number of threads.
-  Result MakeLines(int32_t top, int32_t bottom, int32_t threads);
+  // Makes lines `top` to `bottom`. They are the same for any cut and any crew.
+  Result MakeLines(int32_t top, int32_t bottom);
   uint8_t* lines() { return lines_.data(); }  // laid out like the page; until the next call
 
  private:
@@ -64,7 +65,7 @@ class GeometricFilter {
 
   void SetWeights();
   template <class Work>
-  Result Share(int32_t first, int32_t end, int32_t threads, Work&& work);
+  Result ForRows(int32_t first, int32_t end, const Work& work);
   void ErodeRow(int32_t y, int32_t ink, uint8_t* to, Lane& lane) const;
   void BlurRow(const uint8_t* window, size_t pitch, uint8_t* to) const;
   void MergeRow(int32_t y, int32_t ink, int32_t top, int32_t bottom, Lane& lane);
@@ -82,8 +83,8 @@ class GeometricFilter {
   std::vector<uint8_t> page_pixels_;  // 255 for a pixel that an even line takes from the page, else 0
   std::vector<uint8_t> eroded_;       // the lines that a band's windows need, with their borders
   std::vector<uint8_t> lines_;
-  std::vector<Lane> lanes_;
-  Workers workers_;
+  Workers& workers_;
+  std::vector<Lane> lanes_;  // of the crew
 };
 
 }  // namespace qxhr

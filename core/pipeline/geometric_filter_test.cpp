@@ -12,11 +12,13 @@ namespace {
 // The filtered page in bands of `cut` lines.
 std::vector<uint8_t> Filtered(const GeometricImage& page, const GeometricSettings& settings, int32_t cut,
                               int32_t threads) {
-  GeometricFilter filter(page, settings);
+  Workers workers;
+  workers.SetCount(threads);
+  GeometricFilter filter(page, settings, workers);
   std::vector<uint8_t> lines;
   for (int32_t top = 0; top < filter.height(); top += cut) {
     const int32_t bottom = std::min(top + cut, filter.height());
-    EXPECT_EQ(filter.MakeLines(top, bottom, threads), 0u);
+    EXPECT_EQ(filter.MakeLines(top, bottom), 0u);
     lines.insert(lines.end(), filter.lines(),
                  filter.lines() + filter.line_bytes() * static_cast<size_t>(bottom - top));
   }
@@ -102,7 +104,8 @@ TEST(GeometricFilter, EqualsThePlainOneHoweverItIsCut) {
     GeometricImage page(c.width, c.height, c.inks);
     std::generate_n(page.Row(0, 0), page.line_bytes() * static_cast<size_t>(c.height),
                     [&] { return static_cast<uint8_t>(random() % 4 ? 255 : random()); });
-    const GeometricFilter size(page, c.settings);
+    Workers nobody;
+    const GeometricFilter size(page, c.settings, nobody);
     const PlainFilter plain(page, c.settings);
     std::vector<uint8_t> expected;
     for (int32_t y = 0; y < size.height(); ++y)

@@ -70,6 +70,7 @@ Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images, int32_t ban
   resources_stale_ = 1;
   thread_count_ = std::min(store_.IntOr(kParamThreadCount, 1), kMaxThreads);
   if (thread_count_ < 1) return LogFailure(trace_, QXHR_ERR_PARAM, " Thread num <= 0\n");
+  workers_.SetCount(thread_count_);
 
   // Without a list of the inks that leave halftoning, the printer's inks serve for its own commands alone.
   if (store_.InkCodes(kParamHalftoneOutInksetAll).empty() &&

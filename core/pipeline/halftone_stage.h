@@ -23,9 +23,9 @@ namespace qxhr {
 
 class HalftoneStage {
  public:
-  // Store and trace belong to the instance and outlive the stage.
-  HalftoneStage(CPRTInfoSet& store, ApiTrace& trace, bool in_layers)
-      : in_layers_(in_layers), store_(store), trace_(trace) {}
+  // All belong to the instance and outlive the stage.
+  HalftoneStage(CPRTInfoSet& store, ApiTrace& trace, Workers& workers, bool in_layers)
+      : in_layers_(in_layers), store_(store), trace_(trace), workers_(workers) {}
   virtual ~HalftoneStage() { EndInstances(); }
   HalftoneStage(const HalftoneStage&) = delete;
   HalftoneStage& operator=(const HalftoneStage&) = delete;
@@ -57,8 +57,6 @@ class HalftoneStage {
   const BandBufferList& rows() const { return rows_; }  // of the last call; valid until the next one
   std::span<const int32_t> inks() const { return page_->ht_out_inks.list(); }  // one plane each in rows()
   std::span<const uint8_t> plane_indices() const { return plane_indices_; }    // the module's numbers of them
-  int32_t thread_count() const { return thread_count_; }                       // of this page
-  Workers& workers() { return workers_; }
   bool in_layers() const { return in_layers_; }
   size_t layers() const { return in_layers_ ? layer_count_ : 0; }  // of this page
 
@@ -140,6 +138,7 @@ class HalftoneStage {
   const bool in_layers_;  // every row is printed several times, in the end by a head each
   CPRTInfoSet& store_;
   ApiTrace& trace_;
+  Workers& workers_;
   HalftoneModuleLoader module_;  // before all that lives in the module or has run its code
   HSCtrl* page_ = nullptr;
   PageImages* images_ = nullptr;
@@ -183,7 +182,6 @@ class HalftoneStage {
   void GatherGroups(const ShareRows& share);
   void PublishRows(std::span<const ShareRows> shares);
 
-  Workers workers_;
   std::vector<uint8_t> group_rows_;  // laid out like the conversions' rows, for every layer and output group
   std::array<ShareRows, kMaxThreads> shares_;
   std::vector<BANDBMP_INFO2> ccc_bitmaps_;  // of the images that choose the conversion pixel by pixel

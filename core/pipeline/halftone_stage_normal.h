@@ -8,7 +8,8 @@ namespace qxhr {
 
 class HalftoneStageNormal : public HalftoneStage {
  public:
-  HalftoneStageNormal(CPRTInfoSet& store, ApiTrace& trace) : HalftoneStage(store, trace, false) {}
+  HalftoneStageNormal(CPRTInfoSet& store, ApiTrace& trace, Workers& workers)
+      : HalftoneStage(store, trace, workers, false) {}
 
  private:
   Result Initialize(Instances& instances, HTIF_INIT_PARAM init) override;

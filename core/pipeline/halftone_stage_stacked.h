@@ -11,7 +11,8 @@ namespace qxhr {
 
 class HalftoneStageStacked : public HalftoneStage {
  public:
-  HalftoneStageStacked(CPRTInfoSet& store, ApiTrace& trace) : HalftoneStage(store, trace, true) {}
+  HalftoneStageStacked(CPRTInfoSet& store, ApiTrace& trace, Workers& workers)
+      : HalftoneStage(store, trace, workers, true) {}
   Result StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode) override;
 
  private:

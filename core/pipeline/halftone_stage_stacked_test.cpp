@@ -22,8 +22,9 @@ class KeepingOutput : public OutputCtrl {
   inline static std::map<std::pair<size_t, size_t>, TestHost::Rows> rows;  // by layer and group
 
   static std::unique_ptr<JobController> Make(int32_t type, CPRTInfoSet& store, ApiTrace& trace,
-                                             HSCtrl& page) {
-    return std::make_unique<JobCtrl>(store, trace, std::make_unique<KeepingOutput>(type, store, trace, page));
+                                             Workers& workers, HSCtrl& page) {
+    return std::make_unique<JobCtrl>(store, trace, workers,
+                                     std::make_unique<KeepingOutput>(type, store, trace, workers, page));
   }
   using OutputCtrl::OutputCtrl;
 

@@ -13,6 +13,7 @@ namespace qxhr {
 class ApiTrace;
 class CPRTInfoSet;
 class HSCtrl;
+class Workers;
 
 // One band, as the host gave it: bitmap i belongs to image i of the page and has HSCtrl::HostPlaneCount
 // planes.
@@ -50,8 +51,8 @@ class JobController {
                              int32_t count) = 0;
 };
 
-// The controller for a spool type. Store, trace and page description are the instance's and outlive it.
+// The controller for a spool type. All that it is given belongs to the instance and outlives it.
 std::unique_ptr<JobController> CreateJobCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
-                                             HSCtrl& page);
+                                             Workers& workers, HSCtrl& page);
 
 }  // namespace qxhr

@@ -18,16 +18,18 @@ Result From(Origin origin, Result result) { return result ? result | origin : 0;
 }  // namespace
 
 std::unique_ptr<JobController> CreateJobCtrl(int32_t spool_type, CPRTInfoSet& store, ApiTrace& trace,
-                                             HSCtrl& page) {
-  std::unique_ptr<OutputCtrl> output = CreateOutput(spool_type, store, trace, page);
-  if (spool_type == QXHR_SPOOL_VSL3) return std::make_unique<JobCtrlVsl3>(store, trace, std::move(output));
-  return std::make_unique<JobCtrl>(store, trace, std::move(output));
+                                             Workers& workers, HSCtrl& page) {
+  std::unique_ptr<OutputCtrl> output = CreateOutput(spool_type, store, trace, workers, page);
+  if (spool_type == QXHR_SPOOL_VSL3)
+    return std::make_unique<JobCtrlVsl3>(store, trace, workers, std::move(output));
+  return std::make_unique<JobCtrl>(store, trace, workers, std::move(output));
 }
 
-JobCtrl::JobCtrl(CPRTInfoSet& store, ApiTrace& trace, std::unique_ptr<OutputCtrl> output)
+JobCtrl::JobCtrl(CPRTInfoSet& store, ApiTrace& trace, Workers& workers, std::unique_ptr<OutputCtrl> output)
     : store_(store),
       trace_(trace),
-      stage_(std::make_unique<HalftoneStageNormal>(store, trace)),
+      workers_(workers),
+      stage_(std::make_unique<HalftoneStageNormal>(store, trace, workers)),
       output_(std::move(output)) {}
 
 // --- instance and job
@@ -103,9 +105,9 @@ Result JobCtrl::ChooseStage() {
 
   std::unique_ptr<HalftoneStage> stage;
   if (in_layers)
-    stage = std::make_unique<HalftoneStageStacked>(store_, trace_);
+    stage = std::make_unique<HalftoneStageStacked>(store_, trace_, workers_);
   else
-    stage = std::make_unique<HalftoneStageNormal>(store_, trace_);
+    stage = std::make_unique<HalftoneStageNormal>(store_, trace_, workers_);
   if (Result r = stage->Replace(*stage_)) return r;
   stage_ = std::move(stage);
   return 0;
@@ -168,7 +170,7 @@ Result JobCtrl::ReduceSamples(BandRecords& band) {
     if (!images_.is_16_bit[i]) continue;
     if (Result r = reducers_[i].Reduce(images_.images[i], page_->images[i].bytes_for_next_pixel,
                                        band.AreaOf(band.bitmaps[i]).band_rect, next_line_, band.bitmaps[i],
-                                       stage_->workers(), stage_->thread_count()))
+                                       workers_))
       return r;
   }
   return 0;

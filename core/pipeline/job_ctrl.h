@@ -19,7 +19,7 @@ namespace qxhr {
 
 class JobCtrl : public JobController {
  public:
-  JobCtrl(CPRTInfoSet& store, ApiTrace& trace, std::unique_ptr<OutputCtrl> output);
+  JobCtrl(CPRTInfoSet& store, ApiTrace& trace, Workers& workers, std::unique_ptr<OutputCtrl> output);
 
   Result Initialize(void* spool_func, void* user) override;
   Result Terminate() override { return output_->Terminate(); }
@@ -50,6 +50,7 @@ class JobCtrl : public JobController {
 
   CPRTInfoSet& store_;
   ApiTrace& trace_;
+  Workers& workers_;
   HSCtrl* page_ = nullptr;
   std::unique_ptr<HalftoneStage> stage_;
   std::unique_ptr<OutputCtrl> output_;

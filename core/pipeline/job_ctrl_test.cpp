@@ -141,8 +141,9 @@ class NotingOutput : public OutputCtrl {
  public:
   inline static std::vector<std::string> calls;
   static std::unique_ptr<JobController> Make(int32_t type, CPRTInfoSet& store, ApiTrace& trace,
-                                             HSCtrl& page) {
-    return std::make_unique<JobCtrl>(store, trace, std::make_unique<NotingOutput>(type, store, trace, page));
+                                             Workers& workers, HSCtrl& page) {
+    return std::make_unique<JobCtrl>(store, trace, workers,
+                                     std::make_unique<NotingOutput>(type, store, trace, workers, page));
   }
   using OutputCtrl::OutputCtrl;
   Result OutputBand(const BandBufferList& band, std::span<const int32_t>) override {

@@ -83,7 +83,7 @@ Result JobCtrlVsl3::PrepareInkLimits() {
     if (at < duties.size()) ink.duty = duties[at];
   }
   try {
-    ink_limits_.assign(static_cast<size_t>(stage_->thread_count()),
+    ink_limits_.assign(static_cast<size_t>(workers_.count()),
                        InkLayerManager(inks, ReadInkLayerSettings(store_.Reader())));
   } catch (const QxhrException& e) {
     return LogFailure(trace_, e.code(), e.what());
@@ -99,7 +99,7 @@ Result JobCtrlVsl3::PrintBand(BandRecords& band) {
   if (Result r = CloseGap(band)) return r;
   const int32_t bottom = band.areas[0].band_rect.bottom;
   if (Result r = ReduceSamples(band)) return r;
-  if (Result r = pixels_.Pack(band, stage_->workers(), stage_->thread_count())) return r;
+  if (Result r = pixels_.Pack(band, workers_)) return r;
   if (!ink_limits_.empty())
     if (Result r = LimitInks()) return r;
   if (output_->DotCountOn())
@@ -123,18 +123,15 @@ Result JobCtrlVsl3::CheckLines(const BandRecords& band) const {
 
 Result JobCtrlVsl3::LimitInks() {
   const ImageView& pixels = pixels_.band().pixels;
-  const auto threads = static_cast<int>(ink_limits_.size());
-  const auto limit = [&](int thread) -> Result {
-    const int64_t first = int64_t{pixels.rows()} * thread / threads;
-    const int64_t end = int64_t{pixels.rows()} * (thread + 1) / threads;
+  const auto limit = [&](int32_t first, int32_t end, int thread) -> Result {
     std::array<uint8_t*, kMaxCodes> planes{};
     for (size_t i = 0; i < pixels_.inks().size(); ++i)
-      planes[i] = pixels_.data() + first * static_cast<int64_t>(pixels.stride()) + i;
+      planes[i] = pixels_.data() + static_cast<size_t>(first) * pixels.stride() + i;
     ink_limits_[static_cast<size_t>(thread)].Apply(planes, pixels.pixel_bytes(),
-                                                   static_cast<int32_t>(end - first) * pixels.width());
+                                                   (end - first) * pixels.width());
     return 0;
   };
-  if (Result r = stage_->workers().Run(threads, std::ref(limit))) return r;
+  if (Result r = workers_.Share(pixels.rows(), 1, limit)) return r;
   int32_t peak = 0;
   for (const InkLayerManager& thread : ink_limits_) peak = std::max(peak, thread.largest_sum());
   if (peak > store_.IntOr(kParamInkLimitPeak, 0)) store_.SetNumber(kParamInkLimitPeak, peak);

@@ -15,8 +15,8 @@ namespace qxhr {
 class JobCtrlVsl3 : public JobCtrl {
  public:
   // `output`: a Vsl3PageOutput
-  JobCtrlVsl3(CPRTInfoSet& store, ApiTrace& trace, std::unique_ptr<OutputCtrl> output)
-      : JobCtrl(store, trace, std::move(output)),
+  JobCtrlVsl3(CPRTInfoSet& store, ApiTrace& trace, Workers& workers, std::unique_ptr<OutputCtrl> output)
+      : JobCtrl(store, trace, workers, std::move(output)),
         raster_(static_cast<Vsl3PageOutput&>(*output_)),
         pixels_(trace) {}
 

@@ -7,9 +7,9 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace qxhr {
+#include "common/platform.h"
 
-constexpr int32_t kMaxThreads = 16;
+namespace qxhr {
 
 struct LineShare {
   int32_t thread;

@@ -115,7 +115,7 @@ Result RasterPixels::StartPage(const HSCtrl& page, const PageImages& images, boo
   return 0;
 }
 
-Result RasterPixels::Pack(const BandRecords& band, Workers& workers, int32_t threads) {
+Result RasterPixels::Pack(const BandRecords& band, Workers& workers) {
   QxhrRect clip;
   std::vector<Samples> samples;
   if (Result r = FindClip(band, clip)) return r;
@@ -130,14 +130,12 @@ Result RasterPixels::Pack(const BandRecords& band, Workers& workers, int32_t thr
            images_->images[0].image_res_x,
            clip.left,
            clip.top};
-  threads = std::clamp(rows / kFewestRows, 1, threads);
-  const auto pack = [&](int thread) -> Result {
-    const int32_t end = static_cast<int32_t>(int64_t{rows} * (thread + 1) / threads);
-    for (int32_t row = static_cast<int32_t>(int64_t{rows} * thread / threads); row < end; ++row)
+  const auto pack = [&](int32_t first, int32_t end, int) -> Result {
+    for (int32_t row = first; row < end; ++row)
       PackRow(samples, row, width, bytes_.data() + static_cast<size_t>(row) * row_bytes);
     return 0;
   };
-  return workers.Run(threads, std::ref(pack));
+  return workers.Share(rows, kFewestRows, pack);
 }
 
 // The bytes that pixels of 4 bytes take from a word of the host's, where its samples lie alike; else 0.

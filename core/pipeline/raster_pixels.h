@@ -22,7 +22,7 @@ class RasterPixels {
   // `mixes_images`: pixels have room for several images (parameter 836).
   Result StartPage(const HSCtrl& page, const PageImages& images, bool mixes_images);
   // The band's clip. Its samples have 8 bits; band() shows them until the next call.
-  Result Pack(const BandRecords& band, Workers& workers, int32_t threads);
+  Result Pack(const BandRecords& band, Workers& workers);
   const RasterBand& band() const { return band_; }
 
   // The only image that is sent, when it is made of single inks; -1 for other pages.

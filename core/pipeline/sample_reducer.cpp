@@ -54,23 +54,21 @@ void ReduceChannel(const uint8_t* from, int32_t from_step, uint8_t* to, int32_t 
 void SampleReducer::StartPage() { state_ = kSeed; }
 
 Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const QxhrRect& band,
-                             int32_t next_line, BANDBMP_INFO2& bitmap, Workers& workers, int32_t threads) {
+                             int32_t next_line, BANDBMP_INFO2& bitmap, Workers& workers) {
   const int32_t width = band.right - band.left, height = band.bottom - band.top;
   const int32_t channels = image.data_ch_num;
   const uint64_t page_width = static_cast<uint64_t>(image.image_size_x);
   const size_t pitch = static_cast<size_t>(width) * static_cast<size_t>(channels);
   const size_t noise_size = (static_cast<size_t>(width) + kLanes - 1) / kLanes * kLanes;
-  threads = std::clamp(height / kFewestRows, 1, threads);
   samples_.assign(pitch * static_cast<size_t>(height), 0);
-  noise_.resize(noise_size * static_cast<size_t>(threads));
+  noise_.resize(noise_size * static_cast<size_t>(workers.count()));
 
   if (next_line < band.top)
     state_ = StepsOf(static_cast<uint64_t>(band.top - next_line) * page_width)(state_);
-  const auto reduce_rows = [&](int thread) -> Result {
+  const auto reduce_rows = [&](int32_t first, int32_t end, int thread) -> Result {
     const std::span<uint8_t> noise =
         std::span(noise_).subspan(noise_size * static_cast<size_t>(thread), noise_size);
-    const int32_t end = static_cast<int32_t>(int64_t{height} * (thread + 1) / threads);
-    for (int32_t row = static_cast<int32_t>(int64_t{height} * thread / threads); row < end; ++row) {
+    for (int32_t row = first; row < end; ++row) {
       FillNoise(StepsOf(static_cast<uint64_t>(row) * page_width + static_cast<uint64_t>(band.left))(state_),
                 noise);
       for (int32_t c = 0; c < channels; ++c)
@@ -81,7 +79,7 @@ Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const
     }
     return 0;
   };
-  const Result result = workers.Run(threads, std::ref(reduce_rows));
+  const Result result = workers.Share(height, kFewestRows, reduce_rows);
   state_ = StepsOf(static_cast<uint64_t>(height) * page_width)(state_);
 
   for (int32_t c = 0; c < channels; ++c)

@@ -18,7 +18,7 @@ class SampleReducer {
   // 0. `next_line`: where the band before ended. `sample_step`: bytes from pixel to pixel in the host's
   // planes.
   Result Reduce(const IMAGE_INFO& image, int32_t sample_step, const QxhrRect& band, int32_t next_line,
-                BANDBMP_INFO2& bitmap, Workers& workers, int32_t threads);
+                BANDBMP_INFO2& bitmap, Workers& workers);
 
  private:
   std::vector<uint8_t> samples_;
