@@ -31,6 +31,19 @@ void AddPlane(TestHost& host, int64_t plane) {
   host.SetSwitches({{1, 0, 200, 1}});
 }
 
+void HalftoneOverAndOver(benchmark::State& state, TestHost& host, HTIF_DO_PARAM band) {
+  std::vector<uint8_t> rows(8 * 2 * kWidth / 8 * 4);
+  int64_t lines = 0;
+  for (auto _ : state) {
+    HTIF_SetVPosition(host.handle, 0);
+    HTIF_DO_OUTPUT output{};
+    output.outputData = rows.data();
+    do Must(HTIF_DoHalftone(host.handle, &band, &output) == 0);
+    while (lines += output.outputLineNum, output.outputLineNum > 0);
+  }
+  state.SetItemsProcessed(lines * kWidth);
+}
+
 // range 0: the image's resolution (printed at 600), range 1: halftone type, range 2: plane
 void HalftoneBand(benchmark::State& state) {
   constexpr int32_t kLines = 128;
@@ -42,18 +55,8 @@ void HalftoneBand(benchmark::State& state) {
   host.image.data_ch_num = host.image.bytes_for_next_pixel = 4;
   AddPlane(host, state.range(2));
   const auto pixels = Picture(width, kLines);
-  HTIF_DO_PARAM band = host.Band(pixels, 0, kLines);
   Must(host.StartPage() == 0);
-  std::vector<uint8_t> rows(8 * 2 * kWidth / 8 * 4);
-  int64_t lines = 0;
-  for (auto _ : state) {
-    HTIF_SetVPosition(host.handle, 0);
-    HTIF_DO_OUTPUT output{};
-    output.outputData = rows.data();
-    do Must(HTIF_DoHalftone(host.handle, &band, &output) == 0);
-    while (lines += output.outputLineNum, output.outputLineNum > 0);
-  }
-  state.SetItemsProcessed(lines * kWidth);
+  HalftoneOverAndOver(state, host, host.Band(pixels, 0, kLines));
 }
 BENCHMARK(HalftoneBand)
     ->ArgNames({"image_dpi", "type", "plane"})
@@ -113,18 +116,8 @@ void InkBand(benchmark::State& state) {
   }
   host.image.bytes_for_next_pixel = static_cast<int32_t>(state.range(1));
   const auto pixels = Picture(kWidth, kLines);
-  HTIF_DO_PARAM band = host.Band(pixels, 0, kLines);
   Must(host.StartPage() == 0);
-  std::vector<uint8_t> rows(8 * 2 * kWidth / 8 * 4);
-  int64_t lines = 0;
-  for (auto _ : state) {
-    HTIF_SetVPosition(host.handle, 0);
-    HTIF_DO_OUTPUT output{};
-    output.outputData = rows.data();
-    do Must(HTIF_DoHalftone(host.handle, &band, &output) == 0);
-    while (lines += output.outputLineNum, output.outputLineNum > 0);
-  }
-  state.SetItemsProcessed(lines * kWidth);
+  HalftoneOverAndOver(state, host, host.Band(pixels, 0, kLines));
 }
 BENCHMARK(InkBand)
     ->ArgNames({"limit", "step"})

@@ -8,19 +8,13 @@
 #include "core/output/failure.h"
 #include "core/page/page_description.h"
 #include "core/params/param_store.h"
+#include "qxhr/table_block.h"
 
 namespace qxhr {
 namespace {
 
-enum ChunkTag : uint32_t {
-  kGreyTable = 0x20,
-  kRgbTable = 0x1010,
-  kCmykTable = 0x1030,
-  kScreenCount = 0x40000,
-  kScreen = 0x40010,  // + number
-  kScreenEnd = 0x40100
-};
-constexpr uint8_t kSecondTable = 0x3A;  // in place of a CMYK table's tag
+constexpr uint32_t kScreensEnd = 0x40100;                  // behind their tags
+constexpr uint8_t kSecondTable = kTableSecondCmyk & 0xFF;  // in place of a tag's first byte
 
 struct Chunk {
   uint32_t tag;
@@ -35,8 +29,8 @@ std::vector<Chunk> Split(std::span<const uint8_t> block) {
   return chunks;
 }
 
-bool IsScreen(const Chunk& chunk) { return chunk.tag >= kScreen && chunk.tag < kScreenEnd; }
-bool IsColourTable(const Chunk& chunk) { return chunk.tag == kRgbTable || chunk.tag == kCmykTable; }
+bool IsScreen(const Chunk& chunk) { return chunk.tag >= kTableScreen && chunk.tag < kScreensEnd; }
+bool IsColourTable(const Chunk& chunk) { return chunk.tag == kTableRgb || chunk.tag == kTableCmyk; }
 
 // The only one of a layer.
 const Chunk& ScreenOf(const std::vector<Chunk>& chunks) {
@@ -49,7 +43,7 @@ const Chunk& ScreenOf(const std::vector<Chunk>& chunks) {
 // Where the block's checksum stands; 0: it has none.
 size_t ChecksumPlace(const Chunk& first) {
   constexpr size_t kPlace = 20, kInShortGreyTable = 16;
-  if (first.tag == kGreyTable) return ByteReader(first.bytes).U32(8) == 1 ? kInShortGreyTable : kPlace;
+  if (first.tag == kTableGrey) return ByteReader(first.bytes).U32(8) == 1 ? kInShortGreyTable : kPlace;
   return IsColourTable(first) ? kPlace : 0;
 }
 
@@ -83,7 +77,7 @@ std::vector<uint8_t> JoinTables(const ModuleTables& tables) {
     }
     ScreenOf(chunks);
     for (size_t layer = 0; layer < tables.layers.size(); ++layer)
-      PutU32(append(ScreenOf(Split(tables.layers[layer]))), kScreen + static_cast<uint32_t>(layer));
+      PutU32(append(ScreenOf(Split(tables.layers[layer]))), kTableScreen + static_cast<uint32_t>(layer));
   };
 
   for (const Chunk& chunk : chunks) {
@@ -93,7 +87,7 @@ std::vector<uint8_t> JoinTables(const ModuleTables& tables) {
     }
     constexpr size_t kCount = 12;
     const std::span<uint8_t> written = append(chunk);
-    if (chunk.tag == kScreenCount && !tables.layers.empty() && written.size() > kCount)
+    if (chunk.tag == kTableScreenCount && !tables.layers.empty() && written.size() > kCount)
       written[kCount] = static_cast<uint8_t>(tables.layers.size());
     if (&chunk == &chunks[0]) append_second();
   }

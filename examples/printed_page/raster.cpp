@@ -3,25 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "qxhr/table_block.h"
+
 namespace qxhr {
 namespace {
 
 constexpr int64_t kPrinterResolution = 600;
 constexpr std::array<uint8_t, 5> kInkNames = {0, 'C', 'M', 'Y', 'K'};  // by slot
-
-// Tags of the table block.
-enum ChunkTag : uint32_t {
-  kRgbTable = 0x1010,
-  kCmykTable = 0x1030,
-  kSecondCmykTable = 0x103A,
-  kDots = 0x10000,  // + slot
-  kPreTable = 0x30001,
-  kGridTable = 0x30002,
-  kScreenCount = 0x40000,
-  kScreen = 0x40010,       // + number
-  kScreenIndex = 0x40101,  // + 16 x slot
-  kScreenOffset = 0x50000  // + slot
-};
 
 }  // namespace
 
@@ -79,11 +67,11 @@ void VslRaster::ReadTables(const ByteReader& block) {
   screens_.clear();
   colours_.clear();
   for (const BlockChunk& chunk : chunks) {
-    const uint32_t slot = chunk.tag - kDots;
-    if (chunk.tag == kRgbTable || chunk.tag == kCmykTable || chunk.tag == kSecondCmykTable) {
-      Colours& colours = colours_[chunk.tag == kRgbTable ? RasterGroup::kRgb : RasterGroup::kCmyk];
-      colours.nodes = ReadBlockColours({chunk.tag == kRgbTable ? kRgbTable : kCmykTable, chunk.body});
-      const auto inputs = ReadBlockPlaces(find(kPreTable)), grid = ReadBlockPlaces(find(kGridTable));
+    const uint32_t slot = chunk.tag - kTableDots;
+    if (chunk.tag == kTableRgb || chunk.tag == kTableCmyk || chunk.tag == kTableSecondCmyk) {
+      Colours& colours = colours_[chunk.tag == kTableRgb ? RasterGroup::kRgb : RasterGroup::kCmyk];
+      colours.nodes = ReadBlockColours({chunk.tag == kTableRgb ? kTableRgb : kTableCmyk, chunk.body});
+      const auto inputs = ReadBlockPlaces(find(kTablePlaces)), grid = ReadBlockPlaces(find(kTableGridPlaces));
       const auto node = [&](size_t i) {
         const BlockPlace& at = grid.at(std::min(i, grid.size() - 1));
         return at.node + at.fraction;
@@ -92,13 +80,13 @@ void VslRaster::ReadTables(const ByteReader& block) {
         colours.places[i] =
             std::lerp(node(inputs.at(i).node), node(inputs.at(i).node + 1), inputs[i].fraction);
     } else if (slot > 0 && slot < kInkNames.size()) {
-      const ByteReader& offset = find(kScreenOffset + slot).body;
-      inks_.push_back({kInkNames[slot], ReadBlockDots(chunk.body), find(kScreenIndex + 16 * slot).body.U8(4),
-                       offset.U16(4), offset.U16(6)});
+      const ByteReader& offset = find(kTableScreenOffset + slot).body;
+      inks_.push_back({kInkNames[slot], ReadBlockDots(chunk.body),
+                       find(kTableScreenIndex + 16 * slot).body.U8(4), offset.U16(4), offset.U16(6)});
     }
   }
-  layers_ = find(kScreenCount).body.U8(4);
-  for (uint32_t i = 0; i < layers_; ++i) screens_.push_back(ReadBlockScreen(find(kScreen + i).body));
+  layers_ = find(kTableScreenCount).body.U8(4);
+  for (uint32_t i = 0; i < layers_; ++i) screens_.push_back(ReadBlockScreen(find(kTableScreen + i).body));
 }
 
 // --- dots

@@ -2,13 +2,14 @@
 // engine that wrote it. Throws BadResource where bytes are missing.
 //
 //   for (const BlockChunk& chunk : ReadChunks(block))
-//     if (chunk.tag >> 8 == 0x100) inks.push_back(ReadBlockDots(chunk.body));
+//     if (chunk.tag == kTableDots + slot) inks.push_back(ReadBlockDots(chunk.body));
 #pragma once
 
 #include <array>
 #include <vector>
 
 #include "common/byte_reader.h"
+#include "qxhr/table_block.h"
 
 namespace qxhr {
 
@@ -36,7 +37,7 @@ inline std::vector<uint32_t> ReadNumbers(const ByteReader& from, uint64_t offset
 // number.
 inline ByteReader FirstTable(const ByteReader& body) { return body.From(body.U32(20) + uint64_t{4}); }
 
-// Tags 0x1010 (three inputs) and 0x1030 (four).
+// kTableRgb and kTableCmyk.
 struct BlockColours {
   uint32_t inks, element_size, nodes;  // values of a node, bytes of a value, nodes per axis
   std::vector<uint32_t> values;        // the last input fastest; 65280 (with one byte 255) = full ink
@@ -44,13 +45,13 @@ struct BlockColours {
 inline BlockColours ReadBlockColours(const BlockChunk& chunk) {
   BlockColours colours{chunk.body.U8(4), chunk.body.U8(5), chunk.body.U16(10), {}};
   uint64_t count = colours.inks;
-  for (int i = 0; i < (chunk.tag == 0x1010 ? 3 : 4); ++i) count *= colours.nodes;
+  for (int i = 0; i < (chunk.tag == kTableRgb ? 3 : 4); ++i) count *= colours.nodes;
   colours.values = ReadNumbers(FirstTable(chunk.body), 0, count, static_cast<int>(colours.element_size));
   return colours;
 }
 
-// Tags 0x30001, input value to place on the working grid, and 0x30002, node of this grid to place among the
-// colour table's nodes. A place is a node and, below it, a fraction.
+// kTablePlaces, input value to place on the working grid, and kTableGridPlaces, node of this grid to place
+// among the colour table's nodes. A place is a node and, below it, a fraction.
 struct BlockPlace {
   uint32_t node;
   double fraction;  // of the way to the next node
@@ -58,7 +59,7 @@ struct BlockPlace {
 inline std::vector<BlockPlace> ReadBlockPlaces(const BlockChunk& chunk) {
   const int size = chunk.body.U8(4);
   // With two bytes the fraction has one of its own: of 256, or among the colour table's nodes of 128.
-  const double whole = size == 4 ? 65536 : chunk.tag == 0x30001 ? 256 : 128;
+  const double whole = size == 4 ? 65536 : chunk.tag == kTablePlaces ? 256 : 128;
   std::vector<BlockPlace> places;
   for (const uint32_t place : ReadNumbers(FirstTable(chunk.body), 0, chunk.body.U16(5), size))
     places.push_back(size == 4 ? BlockPlace{place >> 16, (place & 0xFFFF) / whole}
@@ -66,7 +67,7 @@ inline std::vector<BlockPlace> ReadBlockPlaces(const BlockChunk& chunk) {
   return places;
 }
 
-// Tags from 0x10000 on.
+// kTableDots.
 struct BlockDots {
   size_t sizes;
   std::vector<uint32_t> amounts;  // 256 rows, an amount per size: 4080 = every dot
@@ -94,7 +95,7 @@ inline BlockDots ReadBlockDots(const ByteReader& body) {
   return dots;
 }
 
-// Tags from 0x40010 on. A tile's neighbours may lie shifted, which this leaves out.
+// kTableScreen. A tile's neighbours may lie shifted, which this leaves out.
 struct BlockScreen {
   uint32_t width, height;
   std::vector<uint32_t> thresholds;

@@ -7,27 +7,13 @@
 #include "common/crc32.h"
 #include "halftone/engine/error.h"
 #include "halftone/engine/slut.h"
+#include "qxhr/table_block.h"
 
 namespace qxhr {
 
 namespace {
 
 enum SlutWriterError : int32_t { kInkWithoutSlot = 1150002, kNumberTooLarge = 1150003 };
-
-enum ChunkTag : uint32_t {
-  kEnd = 0,
-  kGreyTable = 0x20,
-  kRgbTable = 0x1010,
-  kCmykTable = 0x1030,
-  kDots = 0x10000,  // + slot
-  kGridInformation = 0x20001,
-  kPreTable = 0x30001,
-  kGridTable = 0x30002,
-  kScreenCount = 0x40000,
-  kScreen = 0x40010,       // + number
-  kScreenIndex = 0x40101,  // + 16 x slot
-  kScreenOffset = 0x50000  // + slot
-};
 
 // Printers know the inks by these numbers; 0: no printer has the ink.
 constexpr int8_t kSlots[] = {4,  1, 2,  3, 5, 6, 0, 7, 17, 11, 0,  8,  4,
@@ -50,7 +36,7 @@ class SlutWriter {
     for (size_t i = 0; i < tables_.inks.size(); ++i)
       slut_.summary.SmlSizePerColor[i] = WriteDots(tables_.inks[i]);
     WriteScreens(tables_.screens);
-    Chunk(kEnd, [] {});
+    Chunk(kTableEnd, [] {});
     if (checksum_at_ != 0) Patch(checksum_at_, Crc32(slut_.block));
     slut_.summary.SlutTotalSize = static_cast<uint32_t>(slut_.block.size());
     return std::move(slut_);
@@ -122,7 +108,7 @@ class SlutWriter {
     constexpr size_t kUsualRest = 1 << 17;
     slut_.block.reserve(values.size() * static_cast<size_t>(element) + kUsualRest);
 
-    const int32_t length = Chunk(table.grid.dimensions == 3 ? kRgbTable : kCmykTable, [&] {
+    const int32_t length = Chunk(table.grid.dimensions == 3 ? kTableRgb : kTableCmyk, [&] {
       U32(1).U8(static_cast<int64_t>(planes_)).U8(element).U8(output_type_).U8(own_grid ? 0 : 1);
       U8(255).U8(255).U16(nodes).Checksum();
       OneClass();
@@ -136,9 +122,10 @@ class SlutWriter {
       U32(1).U8(2 * element).U16(static_cast<int64_t>(of_inputs.size())).Zeros(9).OneClass();
       PutAll(of_inputs, 2 * element);
     };
-    slut_.summary.PreTableSize = Chunk(kPreTable, [&] { places(table.lut.axis_map); });
-    slut_.summary.GridTableSize = Chunk(kGridTable, [&] { places(PlacesOnResourceGrid(table, setting_)); });
-    slut_.summary.GridInformationSize = Chunk(kGridInformation, [&] {
+    slut_.summary.PreTableSize = Chunk(kTablePlaces, [&] { places(table.lut.axis_map); });
+    slut_.summary.GridTableSize =
+        Chunk(kTableGridPlaces, [&] { places(PlacesOnResourceGrid(table, setting_)); });
+    slut_.summary.GridInformationSize = Chunk(kTableGridInformation, [&] {
       U32(2).U8(element).U16(static_cast<int64_t>(table.positions.size())).Zeros(9).OneClass();
       PutAll(table.positions, element);
     });
@@ -152,7 +139,7 @@ class SlutWriter {
     const size_t inks = plain ? 1 : grey.inks;
     const int32_t element = plain ? 1 : 2;
 
-    const int32_t length = Chunk(kGreyTable, [&] {
+    const int32_t length = Chunk(kTableGrey, [&] {
       if (directory) {
         U32(2).U8(static_cast<int64_t>(inks)).U8(element).U8(output_type_).U8(0);
         U8(255).U8(255).U16(kLevels).Checksum().OneClass();
@@ -166,7 +153,7 @@ class SlutWriter {
       Pad();
     });
     Summarize(length, 1, 2, kLevels, inks, element);
-    slut_.summary.GridInformationSize = Chunk(kGridInformation, [&] {
+    slut_.summary.GridInformationSize = Chunk(kTableGridInformation, [&] {
       U32(2).U8(1).U16(kLevels).Zeros(9).OneClass();
       PutAll(levels, 1);
     });
@@ -192,7 +179,7 @@ class SlutWriter {
   // ---- Inks
 
   int32_t WriteDots(const SlutInk& ink) {
-    return Chunk(InkTag(kDots, ink.code), [&] {
+    return Chunk(InkTag(kTableDots, ink.code), [&] {
       const size_t sizes = ink.dots.weights.size();
       const bool short_form = setting_.SmlFormat == 2;
       const bool by_rows = short_form || setting_.SmlOrderType == 1;
@@ -246,10 +233,10 @@ class SlutWriter {
   }
 
   void WriteScreens(const PrinterScreens& screens) {
-    Chunk(kScreenCount, [&] { U32(1).U8(static_cast<int64_t>(screens.tables.size())).Zeros(3); });
+    Chunk(kTableScreenCount, [&] { U32(1).U8(static_cast<int64_t>(screens.tables.size())).Zeros(3); });
     for (const PrinterScreen& screen : screens.tables) {
       const auto number = static_cast<uint32_t>(slut_.summary.DitherSize.size());
-      slut_.summary.DitherSize.push_back(Chunk(kScreen + number, [&] {
+      slut_.summary.DitherSize.push_back(Chunk(kTableScreen + number, [&] {
         U32(1).U16(screen.width).U16(screen.height).U8(setting_.DitherOrderType);
         if (screen.x_shift == 0)
           U8(1).U16(screen.y_shift);
@@ -263,11 +250,11 @@ class SlutWriter {
       }));
     }
     for (size_t i = 0; i < tables_.inks.size(); ++i)
-      slut_.summary.DitherIndexSizePerColor = Chunk(InkTag(kScreenIndex, tables_.inks[i].code, 16), [&] {
+      slut_.summary.DitherIndexSizePerColor = Chunk(InkTag(kTableScreenIndex, tables_.inks[i].code, 16), [&] {
         U32(1).U8(static_cast<int64_t>(screens.index[i])).Zeros(3);
       });
     for (size_t i = 0; i < tables_.inks.size(); ++i)
-      slut_.summary.DitherOffsetSizePerColor = Chunk(InkTag(kScreenOffset, tables_.inks[i].code), [&] {
+      slut_.summary.DitherOffsetSizePerColor = Chunk(InkTag(kTableScreenOffset, tables_.inks[i].code), [&] {
         U32(1).U16(screens.offsets[i].x).U16(screens.offsets[i].y);
       });
   }
