@@ -47,14 +47,26 @@ function(qxhr_room name)
   endif()
 endfunction()
 
-# A GoogleTest program, known to ctest as one test; on i386 it runs under qemu (see CMakePresets.json).
+# A GoogleTest program, known to ctest as one test; on i386 it runs under qemu (see CMakePresets.json). A long
+# one says in how many SHARDS, which may run side by side.
 function(qxhr_test name)
-  cmake_parse_arguments(TEST "" "" "LINK" ${ARGN})
+  cmake_parse_arguments(TEST "" "SHARDS" "LINK" ${ARGN})
   add_executable(${name} ${TEST_UNPARSED_ARGUMENTS})
   target_link_libraries(${name} PRIVATE qxhr_flags ${TEST_LINK} GTest::gtest_main GTest::gmock)
   target_compile_definitions(${name} PRIVATE QXHR_LIB_DIR="${CMAKE_LIBRARY_OUTPUT_DIRECTORY}")
-  add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 1200)
+  if(NOT TEST_SHARDS)
+    set(TEST_SHARDS 1)
+  endif()
+  foreach(shard RANGE 1 ${TEST_SHARDS})
+    set(test ${name})
+    if(TEST_SHARDS GREATER 1)
+      string(APPEND test _${shard})
+    endif()
+    math(EXPR index "${shard} - 1")
+    add_test(NAME ${test} COMMAND ${name})
+    set_tests_properties(${test} PROPERTIES TIMEOUT 1200
+      ENVIRONMENT "GTEST_TOTAL_SHARDS=${TEST_SHARDS};GTEST_SHARD_INDEX=${index}")
+  endforeach()
 endfunction()
 
 # A shared library with exactly the file name `file`.so.
