@@ -375,7 +375,7 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
   ChooseScale(job, records);
   DescribeLines(job, inks, records);
 
-  // Hosts tell a failed table block from a failed page by this ending.
+  // This ending tells a failed table block from a failed page.
   const std::string engine = records.has_table_engine ? " SLUT" : "";
   Explain("HT: color adjust parameter error" + engine, [&] { ReadColorAdjustment(job, records.color_adj); });
   Explain("HT: color control parameter error" + engine, [&] {
