@@ -1,7 +1,6 @@
 #include "nozzlemap/masks.h"
 
 #include <algorithm>
-#include <bit>
 #include <numeric>
 
 namespace qxhr {

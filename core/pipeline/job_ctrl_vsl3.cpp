@@ -1,7 +1,6 @@
 #include "core/pipeline/job_ctrl_vsl3.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "common/file_io.h"
 #include "core/output/failure.h"

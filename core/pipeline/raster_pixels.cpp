@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
 
 #include "common/file_io.h"
 #include "core/output/failure.h"

@@ -1,7 +1,6 @@
 #include "halftone/engine/dot_levels.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "halftone/engine/error.h"
 
