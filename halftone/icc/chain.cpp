@@ -31,10 +31,9 @@ void GreyToPcs(const CmmStage& stage, Colour& colour) {
   }
 }
 
+// The way back. Beside Lab the curve counts in lightness.
 void PcsToGrey(const CmmStage& stage, Colour& colour) {
-  colour[0] = stage.in == kXyz
-                  ? ToInteger(colour[1] * 2.0)
-                  : ToInteger(LabFInverse((100 / GreyWhite(stage.version) * colour[0] + 16) / 116) * kOne);
+  colour[0] = ToInteger(stage.in == kXyz ? colour[1] * 2.0 : colour[0] / GreyWhite(stage.version) * kOne);
 }
 
 double Forward(const CurveFunction& f, double x) {

@@ -50,7 +50,10 @@ TEST(Chain, ConvertsWhatStagesPassOn) {
            Case{"grey to Lab", {grey_to_lab}, {1000}, {1000, 0x8080808, 0x8080808}},
            Case{"grey to Lab of version 2", {grey_to_old_lab}, {1000}, {1000, 0x8000800, 0x8000800}},
            Case{"grey to XYZ", {grey_to_xyz}, {1 << 20}, {505518, 1 << 19, 432490}},
-           Case{"Lab to grey", {lab_to_grey, grey_to_lab}, {kOne}, {kOne, 0x8080808, 0x8080808}},
+           Case{"Lab to grey and back",
+                {lab_to_grey, grey_to_lab},
+                {kOne / 2},
+                {kOne / 2, 0x8080808, 0x8080808}},
        }) {
     SCOPED_TRACE(c.name);
     const auto out = RunChain(c.stages, c.in, c.use);

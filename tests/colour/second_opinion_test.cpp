@@ -30,6 +30,7 @@ const Profile kNtsc{"/usr/share/color/icc/colord/NTSC-RGB.icc", kRgb},
     kSrgb{"/usr/share/color/icc/sRGB.icc", kRgb};
 const Profile kDefaultRgb{"/usr/share/color/icc/ghostscript/default_rgb.icc", kRgb};
 const Profile kDefaultGrey{"/usr/share/color/icc/ghostscript/default_gray.icc", kGrey};
+const Profile kLightness{"/usr/share/color/icc/Gray-CIE_L.icc", kGrey};  // its connection space is Lab
 const Profile kDefaultCmyk{"/usr/share/color/icc/ghostscript/default_cmyk.icc", kCmyk};
 const Profile kPlainCmyk{"/usr/share/color/icc/ghostscript/ps_cmyk.icc", kCmyk};
 
@@ -142,6 +143,7 @@ TEST(SecondOpinion, ColoursLookTheSame) {
                 {{{0.25, 2.4}, {0.14, 1.2}, {0.09, 0.4}}},
                 {kRelative, kCurvesInRows}},
            Road{kDefaultRgb, kDefaultGrey, {{{0.13, 0.3}, {0.15, 0.4}, {0.12, 0.2}}}},
+           Road{kDefaultRgb, kLightness, {{{0.07, 0.3}, {0.09, 0.4}, {0.06, 0.2}}}},
            Road{kPlainCmyk, kSrgb, {{{0.04, 0.2}, {0.04, 0.2}, {0.04, 0.2}}}, {kRelative}, 5},
        }) {
     const Samples colours = Colours(road);
