@@ -99,7 +99,9 @@ enum {
   CMM_PIXEL_RESERVED = 0x2,
   CMM_PIXEL_INPUT_CURVES = 0x200, /* the transform's curve sets are applied */
   CMM_PIXEL_OUTPUT_CURVES = 0x400,
-  CMM_PIXEL_BACKWARDS = 0x1000 /* accepts Lab to CMYK for a CMYK-to-Lab transform, which no row translates */
+  /* From Lab to CMYK through a CMYK-to-Lab transform: the least black that gives the colour, or what comes
+     near it. Searches for every colour, some 0.1 ms each. */
+  CMM_PIXEL_BACKWARDS = 0x1000
 };
 
 QXHR_EXPORT int32_t CMM_OpenProfile(const CMM_PROFILE_SOURCE* source, CMM_PROFILE_REF* ref);

@@ -111,6 +111,19 @@ InkSearch::Found InkSearch::Find(const Triple& lab, double black) const {
   return distance(wider) < distance(found) ? wider : found;
 }
 
+Inks InkSearch::Find(const Triple& lab) const {
+  constexpr int64_t kAlike = 64 * 64;  // half a step of a* or b*
+  Inks nearest{};
+  int64_t least = std::numeric_limits<int64_t>::max();
+  for (int node = 0; node < kNodes && least > kAlike; ++node) {
+    const int32_t black = std::min(node * kNodeInk, 0xFFFF);
+    const Triple inks = Find(lab, black).inks;  // dark nodes lie too close to tell whether it is reached
+    const int64_t distance = DistanceAt(inks, black, lab);
+    if (distance < least) least = distance, nearest = {inks[0], inks[1], inks[2], black};
+  }
+  return nearest;
+}
+
 // Sets `flat` when colours repeat in a cell: its inks cannot be told apart there.
 InkSearch::Found InkSearch::Invert(const Slice& slice, int step, const Region& region, const Triple& lab,
                                    bool* flat) const {

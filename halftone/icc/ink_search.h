@@ -1,5 +1,5 @@
-// Which cyan, magenta and yellow make a printer give a colour when its black is already fixed. four_inks.cpp
-// asks this for every node of a CMYK-to-CMYK table.
+// Which inks make a printer give a colour. For every node of a CMYK-to-CMYK table four_inks.cpp asks this
+// with the black already fixed; rows that lead from Lab to CMYK (rows.cpp) leave the black to the search.
 #pragma once
 
 #include <array>
@@ -24,6 +24,8 @@ class InkSearch {
     bool reached;  // the printer makes this colour; else `inks` come as near as was found
   };
   Found Find(const Triple& lab, double black) const;
+  // With the least black, in steps of a node, that reaches the colour; else as near as was found.
+  Inks Find(const Triple& lab) const;
 
   Triple LabOf(const Inks& inks) const;
 

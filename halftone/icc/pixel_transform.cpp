@@ -15,13 +15,12 @@ struct Sides {
 };
 
 Sides DescribeSides(const Transform& transform, const CMM_BUFFER_FORMAT& format, bool backwards) {
-  if (!backwards) {
-    CheckBufferFormat(format, transform.in_space, transform.out_space,
-                      transform.options.flags & CMM_OPTION_GAMUT_CHECK);
-  } else if (transform.in_space != kCmyk || transform.out_space != kLab ||
-             !FormatFits(format.inputFormat, kLab) || !FormatFits(format.outputFormat, kCmyk)) {
-    throw CmmError(CMM_ERR_FORMAT);
+  Space in = transform.in_space, out = transform.out_space;
+  if (backwards) {
+    if (in != kCmyk || out != kLab) throw CmmError(CMM_ERR_FORMAT);
+    std::swap(in, out);
   }
+  CheckBufferFormat(format, in, out, transform.options.flags & CMM_OPTION_GAMUT_CHECK);
   Sides sides{*DescribeFormat(format.inputFormat), *DescribeFormat(format.outputFormat)};
   sides.in.samples = format.inputSamples;
   sides.out.samples = format.outputSamples;
@@ -86,8 +85,6 @@ PixelTransform::PixelTransform(const Transform& transform, const CMM_BUFFER_FORM
     : format_(format), stretches_(transform.steps.size()) {
   const bool backwards = flags & CMM_PIXEL_BACKWARDS;
   const Sides sides = DescribeSides(transform, format, backwards);
-  if (backwards) return;  // no row does it
-
   BufferSide in = sides.in;
   for (size_t s = 0; s < stretches_.size(); ++s) {
     const TransformStep& source = transform.steps[s];
@@ -99,9 +96,13 @@ PixelTransform::PixelTransform(const Transform& transform, const CMM_BUFFER_FORM
     step.out = last ? sides.out : Between(source, in);
     step.lab_encoding = transform.lab_encoding == 2 ? 2 : 4;
     if (last) SetFlags(transform.options, flags, step);
-    PrepareStep(transform, source, step);
+    if (backwards) {
+      PrepareSearch(transform, source, flags, step);
+    } else {
+      PrepareStep(transform, source, step);
+    }
 
-    const bool reads_curves = step.method != Method::kMatrix;
+    const bool reads_curves = step.method != Method::kMatrix && !backwards;
     if (reads_curves && first && flags & CMM_PIXEL_INPUT_CURVES && transform.inputCurves) {
       const bool old_lightness = in.model == kModelLab && step.lab_encoding == 2;
       step.in_curves = Resampled(*transform.inputCurves, in.bits, old_lightness);

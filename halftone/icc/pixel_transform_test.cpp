@@ -48,8 +48,10 @@ enum Format {
   kCmyk8 = 9,
   kCmyk16Swapped = 10,
   kCmyk16 = 11,
+  kLab8 = 12,
   kLab16 = 14,
-  kXyz16 = 30
+  kXyz16 = 30,
+  kSixInks8 = 40
 };
 
 template <class Out, class In>
@@ -130,6 +132,26 @@ TEST(PixelTransform, AppliesCurveSetsOnRequest) {
               ElementsAre(255, 55, 0));
 }
 
+TEST(PixelTransform, FindsInksForLab) {
+  Transform printer = WithSteps(kCmyk, kLab, {TableStep(kCmyk, kLab)});  // its Lab is its first three inks
+  const auto expect_inks = [&](Format from, const auto& lab, const Words& inks, int32_t curves = 0) {
+    const Words found = Translate<uint16_t>(printer, from, 3, kCmyk16, 5, lab, CMM_PIXEL_BACKWARDS | curves);
+    for (size_t i = 0; i < inks.size(); ++i) EXPECT_NEAR(found[i], inks[i], 64) << i;
+  };
+  const Words words = {0, 20000, 0xFFFF, 300, 5000, 60000};
+  const Bytes bytes = {0, 100, 255};
+  expect_inks(kLab16, words, {0, 20000, 0xFFFF, 0, 77, 300, 5000, 60000, 0, 77});
+  expect_inks(kLab8, bytes, {0, 100 * 257, 0xFFFF, 0});
+  printer.lab_encoding = 2;
+  expect_inks(kLab8, bytes, {0, 100 * 256, 0xFF00, 0});
+
+  const Curve falling{.kind = Curve::kTable, .mode = 1, .table = {0xFFFF, 0}, .function = {}};
+  CMM_CURVE_SET curves{Curves(4, falling)};
+  printer.inputCurves = &curves;
+  expect_inks(kLab16, words, {0, 20000, 0xFFFF, 0});
+  expect_inks(kLab16, words, {0xFFFF, 0xFFFF - 20000, 0, 0}, CMM_PIXEL_INPUT_CURVES);
+}
+
 TEST(PixelTransform, MatrixStepsReachTheConnectionSpace) {
   // Half of each colour, in a profile of its own and between two.
   const Matrix3 half = {{{0.5, 0, 0}, {0, 0.5, 0}, {0, 0, 0.5}}};
@@ -155,8 +177,9 @@ TEST(PixelTransform, RefusesWhatItCannotTranslate) {
     const char* name;
     Transform transform{};
     Format from, to;
-    int32_t flags, created, translated;
+    int32_t flags, created, translated, samples = 4;
   };
+  constexpr auto kSixColours = static_cast<Space>(10);
   Transform crooked = WithSteps(kRgb, kRgb, {TableStep(kRgb, kRgb)});
   crooked.steps[0].table.positions = {{0, 0xFFFF}, {0, 0xFFFE}, {0, 0xFFFF}};
   Transform flat = WithSteps(kRgb, kRgb, {TableStep(kRgb, kRgb)});
@@ -166,18 +189,20 @@ TEST(PixelTransform, RefusesWhatItCannotTranslate) {
            Case{"one node on the last axis", flat, kRgb8, kRgb8, 0, CMM_ERR_PARAM, 0},
            Case{"another space", WithSteps(kRgb, kRgb, {TableStep(kRgb, kRgb)}), kRgb8, kCmyk8, 0,
                 CMM_ERR_FORMAT, 0},
-           Case{"backwards", WithSteps(kCmyk, kLab, {TableStep(kCmyk, kLab)}), kLab16, kCmyk16,
-                CMM_PIXEL_BACKWARDS, 0, CMM_ERR_PARAM},
+           Case{"no row for six inks", WithSteps(kSixColours, kRgb, {TableStep(kSixColours, kRgb)}),
+                kSixInks8, kRgb8, 0, 0, CMM_ERR_PARAM, 6},
+           Case{"backwards into three samples", WithSteps(kCmyk, kLab, {TableStep(kCmyk, kLab)}), kLab16,
+                kCmyk16, CMM_PIXEL_BACKWARDS, CMM_ERR_GEOMETRY, 0, 3},
            Case{"backwards from RGB", WithSteps(kCmyk, kLab, {TableStep(kCmyk, kLab)}), kRgb16, kCmyk16,
                 CMM_PIXEL_BACKWARDS, CMM_ERR_FORMAT, 0},
        }) {
     SCOPED_TRACE(c.name);
-    const CMM_BUFFER_FORMAT format{1, 1, 8, 8, c.from, 4, c.to, 4};
+    const CMM_BUFFER_FORMAT format{1, 1, 8, 8, c.from, c.samples, c.to, c.samples};
     int32_t created = 0, translated = 0;
     try {
       PixelTransform pixels(c.transform, format, c.flags);
       try {
-        Words in(4), out(4);
+        Words in(6), out(6);
         pixels.Translate(1, in.data(), out.data());
       } catch (const CmmError& e) {
         translated = e.code();

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "common/tetrahedron.h"
+#include "halftone/icc/ink_search.h"
 #include "halftone/icc/lab_samples.h"
 
 namespace qxhr::icc {
@@ -199,6 +200,27 @@ class Exact {
   int inputs_, outputs_, in_shift_, out_shift_;
 };
 
+// From Lab to the inks that the table gives it for.
+class Searched {
+ public:
+  static constexpr Method kMethod = Method::kSearch;
+  static constexpr int kInputs = 3, kOutputs = 4;
+
+  explicit Searched(const Step& step)
+      : search_(*step.table, std::numeric_limits<int32_t>::max()),
+        byte_unit_(step.lab_encoding == 2 ? 256 : 257) {}
+
+  template <class In>
+  void operator()(const In* samples, uint32_t, int32_t* values) const {
+    const int32_t unit = sizeof(In) == 1 ? byte_unit_ : 1;
+    std::ranges::copy(search_.Find({samples[0] * unit, samples[1] * unit, samples[2] * unit}), values);
+  }
+
+ private:
+  InkSearch search_;
+  int32_t byte_unit_;  // of 8-bit Lab, in 16 bits
+};
+
 // How a 16-bit value becomes a byte: half a step is added, or the pixel's noise.
 template <class In, class Values>
 struct ByteRule {
@@ -320,7 +342,7 @@ constexpr std::span<const Member> kFamilies[] = {
     kTableRows<Nearest, 3, 1, 3, 4>,      kTableRows<Nearest, 4, 1, 3, 4>,
     kTableRows<Tetrahedral, 3, 1, 3, 4>,  kTableRows<Direct, 1, 1, 3, 4, kAny>,
     kTableRows<Linear, 1, 1, 3, 4, kAny>, kTableRows<Linear, 3, 1, 3, 4, kAny>,
-    kTableRows<Linear, 4, 1, 3, 4, kAny>, kFamily<Matrixed, Exact>,
+    kTableRows<Linear, 4, 1, 3, 4, kAny>, kFamily<Matrixed, Exact, Searched>,
 };
 
 }  // namespace

@@ -162,13 +162,34 @@ void PrepareStep(const Transform& transform, const TransformStep& source, Step& 
     PrepareMatrix(transform, stages, step);
   } else if (source.kind == StepKind::kGrey) {
     step.method = Method::kDirect;
-    step.grey = std::make_unique<Clut>(
+    step.own_table = std::make_unique<Clut>(
         SampleStages({.grid = {1 << step.in.bits}, .positions = {}}, stages, transform.Use()));
-    step.table = step.grey.get();
+    step.table = step.own_table.get();
   } else {
     step.method = Method::kExact;
     step.chain.emplace(stages, transform.Use());
   }
+}
+
+void PrepareSearch(const Transform& transform, const TransformStep& source, int32_t pixel_flags, Step& step) {
+  std::vector<CmmStage> stages = source.stages;
+  const auto add_curves = [&](int32_t flag, const CMM_CURVE_SET* set, Space space) {
+    if (!(pixel_flags & flag) || !set) return;
+    Curves curves = set->curves;
+    for (Curve& curve : curves) curve.mode = kLutOutput;  // rows know no other
+    stages.push_back({space, space, transform.lab_encoding, std::move(curves)});
+  };
+  if (source.kind == StepKind::kTable) {
+    add_curves(CMM_PIXEL_INPUT_CURVES, transform.inputCurves, kCmyk);
+    stages.push_back({kCmyk, kLab, transform.lab_encoding, static_cast<const Clut&>(source.table)});
+    add_curves(CMM_PIXEL_OUTPUT_CURVES, transform.outputCurves, kLab);
+  }
+  step.method = Method::kSearch;
+  step.inputs = 3;
+  step.outputs = 4;
+  step.own_table = std::make_unique<Clut>(
+      SampleStages({.grid = std::vector<int32_t>(4, 17), .positions = {}}, stages, transform.Use()));
+  step.table = step.own_table.get();
 }
 
 }  // namespace qxhr::icc

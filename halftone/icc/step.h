@@ -37,7 +37,8 @@ enum class Method {
   kLinear,       // between all nodes around
   kDirect,       // a node for each sample: grey steps
   kMatrix,
-  kExact,  // every stage for every pixel
+  kExact,   // every stage for every pixel
+  kSearch,  // the other way round: which inks give a Lab colour
 };
 
 // Where a sample lies on an axis: behind a node, in 255ths or (16-bit samples) 65535ths of the way to the
@@ -66,9 +67,9 @@ struct Step {
   int32_t lab_encoding = 4;             // 2: L* 100 is 0xFF00
   ChannelCurves in_curves, out_curves;  // by sample; by 16-bit value
 
-  const Clut* table = nullptr;           // the transform's, or `grey`
-  std::unique_ptr<const Clut> grey;      // kDirect: a node for every sample
-  std::vector<std::vector<Cell>> cells;  // by input and sample; one for all inputs with equal axes
+  const Clut* table = nullptr;            // the transform's, or `own_table`
+  std::unique_ptr<const Clut> own_table;  // kDirect: a node for every sample; kSearch: what the inks give
+  std::vector<std::vector<Cell>> cells;   // by input and sample; one for all inputs with equal axes
   MatrixStep matrix;
   std::optional<Chain> chain;  // kExact
 
@@ -80,5 +81,8 @@ struct Transform;
 // Fills in what the rows need between the sides that `step` names: method, channels, tables. The prepared
 // step borrows the transform's. Throws CMM_ERR_PARAM for grid positions that don't rise from end to end.
 void PrepareStep(const Transform& transform, const TransformStep& source, Step& step);
+// The same for the way back through a step from CMYK to Lab. With `pixel_flags` (CMM_PIXEL_*) that ask for
+// the transform's curves, these count as part of the step: the rows apply none.
+void PrepareSearch(const Transform& transform, const TransformStep& source, int32_t pixel_flags, Step& step);
 
 }  // namespace qxhr::icc

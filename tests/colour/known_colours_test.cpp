@@ -1,5 +1,6 @@
 // Installed profiles and what they are known to make of a colour: the roads that tables of a few nodes don't
 // show.
+#include <cmath>
 #include <vector>
 
 #include "halftone/icc/translate_samples.h"
@@ -53,6 +54,28 @@ TEST(KnownColours, ComeOutAsEver) {
   const Samples colours = {75, 75, 75, 0, 0, 0, 0, 0, 255}, printed = {76, 76, 76, 41, 41, 41, 61, 89, 166};
   const Samples back = Translate({kCmyk, kRgb}, proof, Translate({kRgb, kCmyk}, separate, colours));
   for (size_t i = 0; i < back.size(); ++i) EXPECT_NEAR(back[i], printed[i], 1);
+}
+
+TEST(KnownColours, InksFoundForALabColourPrintIt) {
+  Samples inks;
+  for (int i = 0; i < 4 * 4 * 4 * 3; ++i) {
+    for (const int ink : {i % 4, i / 4 % 4, i / 16 % 4})
+      inks.push_back(static_cast<uint16_t>(8000 + 16000 * ink));
+    inks.push_back(static_cast<uint16_t>(25000 * (i / 64)));
+  }
+  for (const int32_t quality : {1, 2, 3, 4}) {
+    const Translation print{.in = kCmykWords, .out = kLabWords, .quality = quality};
+    const Translation search{
+        .in = kLabWords, .out = kCmykWords, .quality = quality, .pixel_flags = CMM_PIXEL_BACKWARDS};
+    const Samples lab = Translate({kCmyk}, print, inks), found = Translate({kCmyk}, search, lab),
+                  printed = Translate({kCmyk}, print, found);
+    for (size_t i = 0; i < lab.size(); i += 3) {
+      const double distance = std::hypot((lab[i] - printed[i]) / 652.8, (lab[i + 1] - printed[i + 1]) / 256.0,
+                                         (lab[i + 2] - printed[i + 2]) / 256.0);
+      EXPECT_LT(distance, 0.5) << "quality " << quality << ", colour " << i / 3;
+      EXPECT_LE(found[i / 3 * 4 + 3], inks[i / 3 * 4 + 3] + 4096) << "more black than it takes";
+    }
+  }
 }
 
 TEST(KnownColours, GamutCheckFindsWhatInksCannotPrint) {
