@@ -1,4 +1,6 @@
-/* The colour-management engine as its callers see it: profiles are opened, a transform is built from them, a
+/* All of this is contract, although pages use little of it: nothing goes for want of a caller.
+
+   The colour-management engine as its callers see it: profiles are opened, a transform is built from them, a
    pixel transform ties it to a buffer's layout, rows are translated. Objects are released in reverse order; a
    transform needs its profiles only while it is built. One object serves one thread at a time. Nothing is
    logged: every function answers 0 or one of the codes below. */

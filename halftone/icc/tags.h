@@ -1,3 +1,5 @@
+// All types are contract, although transforms use few of them: none goes for want of a caller.
+//
 // The data of a profile's tags in host order. Curves, matrices, tables and points become stages (stages.cpp)
 // and black points (black_point.cpp); the other types are read for whoever asks.
 #pragma once
