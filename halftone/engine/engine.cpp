@@ -80,6 +80,11 @@ bool MatchBlackGeneration(BlackGenParams& params) {
 
 // ---- Instances
 
+int32_t OZR_CPR_GetDefaultValue(OZR_CPR_OPTION& option) {
+  option = {};
+  return 0;
+}
+
 std::vector<uint8_t> OZR_CPR_GetOutputColorOrderRough(int32_t output_type) {
   auto set = OZR_LookupInkSet(output_type, 1, 0);
   if (!set) set = OZR_LookupInkSet(output_type, kLayeredDots, 0);
@@ -175,6 +180,10 @@ int32_t OZR_CPR_StartPage(OZR_CPR_INSTANCE* instance) {
   return 0;
 }
 
+int32_t OZR_CPR_EndPage(const OZR_CPR_INSTANCE* instance) { return instance ? 0 : 81001; }
+
+int32_t OZR_CPR_EndJob(const OZR_CPR_INSTANCE* instance) { return instance ? 0 : 70001; }
+
 int32_t OZR_CPR_Halftone(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int32_t* generate_flag,
                          const ConvertCall& lines) {
   if (!instance) return 90001;
@@ -215,6 +224,31 @@ std::vector<uint8_t> OZR_CPR_GetOutputColorOrder(const OZR_CPR_INSTANCE* instanc
   if (!instance || !instance->process) return {};
   const std::vector<int32_t>& order = instance->job.ink_set.output_order;
   return {order.begin(), order.end()};
+}
+
+int32_t OZR_CPR_GetOutputBufferSize(const OZR_CPR_INSTANCE* instance, int32_t* sizes) {
+  if (!instance || !sizes) return 91001;
+  const size_t inks = OZR_CPR_GetOutputColorOrder(instance).size();
+  if (inks == 0) return 91002;
+  const int32_t size = OZR_DotRowBytes(*instance->process);
+  std::fill_n(sizes, inks, size);
+  return size > 0 ? 0 : 91003;
+}
+
+int32_t OZR_CPR_GetInkBufferSize(const OZR_CPR_INSTANCE* instance, int32_t* size) {
+  if (!instance || !size) return 91501;
+  *size = instance->process ? OZR_AmountRowBytes(*instance->process) : 0;
+  return *size > 0 ? 0 : 91502;
+}
+
+int32_t OZR_CPR_SetBRSFunc(OZR_CPR_INSTANCE* instance, OzrScreenFunction function) {
+  if (!instance) return 3000001;
+  return instance->process && !function ? 0 : 3000002;
+}
+
+int32_t OZR_CPR_SetDataShiftFunc(OZR_CPR_INSTANCE* instance, const OzrShiftFunctions& shift) {
+  if (!instance) return 3010001;
+  return instance->process && !(shift.functions[0] && shift.functions[1]) ? 0 : 3010002;
 }
 
 }  // namespace qxhr

@@ -86,6 +86,8 @@ struct OzrReductionInk {
   const uint8_t* reduction_table;  // rows, 256 (16-bit), 2, 12, then the rows' 16-bit values
 };
 
+int32_t OZR_CPR_GetDefaultValue(OZR_CPR_OPTION& option);
+
 // Ink codes in output order; none when the set does not exist.
 std::vector<uint8_t> OZR_CPR_GetOutputColorOrderRough(int32_t output_type);
 
@@ -109,6 +111,9 @@ int32_t OZR_CPR_SetValue(OZR_CPR_INSTANCE* instance, int32_t kind, const void* v
 int32_t OZR_CPR_StartJob(OZR_CPR_INSTANCE* instance, OZR_CPR_JOB_SETTING* setting);
 
 int32_t OZR_CPR_StartPage(OZR_CPR_INSTANCE* instance);
+// Nothing is left to do at the end of either: the caller learns whether there was an instance.
+int32_t OZR_CPR_EndPage(const OZR_CPR_INSTANCE* instance);
+int32_t OZR_CPR_EndJob(const OZR_CPR_INSTANCE* instance);
 
 // Dots into output[line x inks of the halftone order + ink]; a null row is skipped.
 int32_t OZR_CPR_Halftone(OZR_CPR_INSTANCE* instance, uint8_t* const* output, int32_t* generate_flag,
@@ -156,5 +161,19 @@ int32_t OZR_CPR_ConvertSample(OZR_CPR_INSTANCE* instance, const uint8_t* sample,
 
 // The started job's ink codes in output order; empty before the job starts.
 std::vector<uint8_t> OZR_CPR_GetOutputColorOrder(const OZR_CPR_INSTANCE* instance);
+
+// Bytes of the started job's widest row: of dots, for each ink of the output order, and of amounts of one
+// ink.
+int32_t OZR_CPR_GetOutputBufferSize(const OZR_CPR_INSTANCE* instance, int32_t* sizes);
+int32_t OZR_CPR_GetInkBufferSize(const OZR_CPR_INSTANCE* instance, int32_t* size);
+
+// Screening takes no functions from its caller. Of a started job it accepts that there are none.
+using OzrScreenFunction = void (*)();
+struct OzrShiftFunctions {
+  OzrScreenFunction functions[2];  // one of them does nothing without the other
+  void* user;
+};
+int32_t OZR_CPR_SetBRSFunc(OZR_CPR_INSTANCE* instance, OzrScreenFunction function);
+int32_t OZR_CPR_SetDataShiftFunc(OZR_CPR_INSTANCE* instance, const OzrShiftFunctions& shift);
 
 }  // namespace qxhr

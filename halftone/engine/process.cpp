@@ -248,6 +248,15 @@ int32_t OZR_DoGetDoubleGamma(const OzrProcess& process, DoubleGammaValues& value
   return agree && table == set.job_gamma ? 0 : kGammaDiffersFromTable;
 }
 
+int32_t OZR_DotRowBytes(const OzrProcess& process) {
+  return static_cast<int32_t>((OutputWidth(process.job) + 7) / 8) *
+         DotBits(process.job.halftone.bit_per_color);
+}
+
+int32_t OZR_AmountRowBytes(const OzrProcess& process) {
+  return process.planes.row_length * process.planes.ink_element;
+}
+
 int32_t OZR_DoConvertSample(const OzrProcess& process, const uint8_t* sample, uint8_t* inks) {
   const InkSetDefinition& ink_set = process.job.ink_set;
   if (!process.tables->colors || process.tables->colors->nodes.empty() ||

@@ -32,6 +32,8 @@ int32_t OZR_DoHalftone(OzrProcess& process, uint8_t* const* output, int32_t* gen
 int32_t OZR_DoConvertColor(OzrProcess& process, uint8_t* const* output, int32_t* start, int32_t* size,
                            const ConvertCall& lines);
 int32_t OZR_DoGetDoubleGamma(const OzrProcess& process, DoubleGammaValues& values);
+int32_t OZR_DotRowBytes(const OzrProcess& process);     // of one ink
+int32_t OZR_AmountRowBytes(const OzrProcess& process);  // of one plane
 int32_t OZR_DoConvertSample(const OzrProcess& process, const uint8_t* sample, uint8_t* inks);
 
 }  // namespace qxhr

@@ -2,7 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "common/tdff.h"
-#include "halftone/module/job_records.h"
+#include "halftone/engine/resource_maker.h"
+#include "halftone/module/ht_engine.h"
 #include "halftone/module/test_host.h"
 
 namespace qxhr {
@@ -362,6 +363,61 @@ TEST(HalftoneCalls, TheTraceTellsEveryCallAndItsResult) {
         "\t\t kind = OZR_LUT_ADJUST_W_PRINT_OUTPUT\n\t\t value\n\t\t\t type = 1\n",
         "\t return_code = 5000000h(83886080)\n\n"})
     EXPECT_NE(trace.find(line), std::string::npos) << line;
+}
+
+// A host may make any call at any time: each tells whether there is an instance, and a started job.
+TEST(HalftoneCalls, EveryEngineCallAnswers) {
+  static const OzrScreenFunction none = nullptr, some = [] {};
+  static const OzrShiftFunctions one_shift{{some, none}, nullptr}, two_shifts{{some, some}, nullptr};
+  static int32_t sizes[32], dots[3];
+  static int64_t dots64[3];
+  struct Case {
+    const char* name;
+    int32_t (*call)(HtEngine& engine);
+    int32_t no_instance, created, started;
+  };
+  const Case cases[] = {
+      {"EndPage", [](HtEngine& e) { return e.EndPage(); }, 81001, 0, 0},
+      {"output size", [](HtEngine& e) { return e.GetOutputBufferSize(sizes); }, 91001, 91002, 0},
+      {"output size, no place", [](HtEngine& e) { return e.GetOutputBufferSize(nullptr); }, 91001, 91001,
+       91001},
+      {"ink size", [](HtEngine& e) { return e.GetInkBufferSize(&sizes[4]); }, 91501, 91502, 0},
+      {"BRS", [](HtEngine& e) { return e.SetBRSFunc(&none); }, 3000001, 3000002, 0},
+      {"BRS function", [](HtEngine& e) { return e.SetBRSFunc(&some); }, 3000001, 3000002, 3000002},
+      {"BRS, null", [](HtEngine& e) { return e.SetBRSFunc(nullptr); }, -1, -1, -1},
+      {"shift", [](HtEngine& e) { return e.SetDataShiftFunc(&one_shift); }, 3010001, 3010002, 0},
+      {"both shifts", [](HtEngine& e) { return e.SetDataShiftFunc(&two_shifts); }, 3010001, 3010002, 3010002},
+      {"shift, null", [](HtEngine& e) { return e.SetDataShiftFunc(nullptr); }, -1, -1, -1},
+      {"ABR", [](HtEngine& e) { return e.SetABRFunc(nullptr); }, -1, -1, -1},
+      {"switching", [](HtEngine& e) { return e.ResetSwitchingPos(nullptr); }, -1, -1, -1},
+      {"dots", [](HtEngine& e) { return e.GetDotCount(dots, 1, 1); }, 92003, 92003, 92003},
+      {"dots, 64 bits", [](HtEngine& e) { return e.GetDotCount64(dots64, 1); }, 92003, 92003, 92003},
+      {"error detail", [](HtEngine& e) { return e.GetErrorDetail(nullptr); }, 0, 0, 0}};
+
+  const ResourceMap resources = MakeHalftoneSet({.nodes = 2});
+  JobRecords records;
+  records.image = {.input_type = kInputRgb, .pixel_offset = 3, .h_size_max = 17};
+  records.halftone = {.output_type = 1,
+                      .intent_type = 1,
+                      .ht_type = 3,
+                      .h_resolution = 600,
+                      .v_resolution = 600,
+                      .bit_per_color = 2};
+  ApiLog log;
+  HtEngine engine(log, kModeHalftone);
+  const auto check = [&](int32_t Case::*expected) {
+    for (const Case& c : cases) EXPECT_EQ(c.call(engine), c.*expected) << c.name;
+  };
+  check(&Case::no_instance);
+  ASSERT_EQ(engine.Create(records, HostWith(resources)), 0);
+  check(&Case::created);
+  ASSERT_EQ(engine.StartJob(), 0);
+  dots[2] = 7;
+  check(&Case::started);
+  EXPECT_EQ(std::vector<int32_t>(sizes, sizes + 5), (std::vector<int32_t>{6, 6, 6, 6, 24}));
+  EXPECT_EQ(dots[2], 0);
+  EXPECT_EQ(engine.GetOutputColorOrderRough(1), engine.InkOrder());
+  EXPECT_EQ(OZR_CPR_EndJob(nullptr), 70001);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "halftone/module/ht_engine.h"
 
+#include <algorithm>
+
 #include "common/file_io.h"
 #include "common/guard.h"
 
@@ -25,13 +27,14 @@ int32_t HtEngine::Traced(const char* function, const Work& work, const Arguments
 }
 
 HtEngine::HtEngine(ApiLog& log, EngineMode mode) : log_(log), mode_(mode) {
-  Traced("OZR_CPR_GetDefaultValue", [] { return 0; });  // the option is made with them
+  OZR_CPR_OPTION option;  // every option begins as this one
+  Traced("OZR_CPR_GetDefaultValue", [&] { return OZR_CPR_GetDefaultValue(option); });
 }
 
 HtEngine::~HtEngine() {
   if (!instance_) return;
   CatchAll([&]() -> Result {  // the trace needs memory
-    if (inks_ > 0) Traced("OZR_CPR_EndJob", [] { return 0; });
+    if (inks_ > 0) Traced("OZR_CPR_EndJob", [&] { return OZR_CPR_EndJob(instance_.get()); });
     Traced("OZR_CPR_DeleteInstance", [&] { return instance_.reset(), 0; });
     return 0;
   });
@@ -146,7 +149,70 @@ int32_t HtEngine::ConvertColor(uint8_t* const* rows, const ConvertCall& lines) {
 }
 
 int32_t HtEngine::EndPage() {
-  return Traced("OZR_CPR_EndPage", [] { return 0; });
+  return Traced("OZR_CPR_EndPage", [&] { return OZR_CPR_EndPage(instance_.get()); });
+}
+
+std::vector<uint8_t> HtEngine::GetOutputColorOrderRough(int32_t output_type) {
+  std::vector<uint8_t> order;
+  Traced("OZR_CPR_GetOutputColorOrderRough", [&] {
+    order = OZR_CPR_GetOutputColorOrderRough(output_type);
+    return static_cast<int32_t>(order.size());
+  });
+  return order;
+}
+
+int32_t HtEngine::GetOutputBufferSize(int32_t* sizes) {
+  const size_t inks = sizes ? static_cast<size_t>(inks_) : 0;
+  return Traced(
+      "OZR_CPR_GetOutputBufferSize", [&] { return OZR_CPR_GetOutputBufferSize(instance_.get(), sizes); },
+      Nothing(),
+      [&] {
+        log_.Numbers("buffer", {sizes, inks});
+      });
+}
+
+int32_t HtEngine::GetInkBufferSize(int32_t* size) {
+  return Traced("OZR_CPR_GetInkBufferSize", [&] { return OZR_CPR_GetInkBufferSize(instance_.get(), size); });
+}
+
+// ---- Calls that change nothing
+
+constexpr int32_t kNotSupported = -1, kNoDotCounts = 92003;
+
+int32_t HtEngine::SetBRSFunc(const OzrScreenFunction* function) {
+  if (!function) return kNotSupported;
+  return Traced("OZR_CPR_SetBRSFunc", [&] { return OZR_CPR_SetBRSFunc(instance_.get(), *function); });
+}
+
+int32_t HtEngine::SetDataShiftFunc(const OzrShiftFunctions* shift) {
+  if (!shift) return kNotSupported;
+  return Traced("OZR_CPR_SetDataShiftFunc",
+                [&] { return OZR_CPR_SetDataShiftFunc(instance_.get(), *shift); });
+}
+
+int32_t HtEngine::SetABRFunc(const void*) {
+  return Traced("OZR_SetABRFunc", [] { return kNotSupported; });
+}
+
+int32_t HtEngine::ResetSwitchingPos(const HTIF_SWITCH_POS* positions) {
+  return Traced(
+      "OZR_CPR_ResetSwitchingPos", [] { return kNotSupported; }, [&] { log_.Record(positions); });
+}
+
+template <class Count, class Arguments>
+int32_t HtEngine::NoDotCount(const char* function, Count* dots, int32_t inks, const Arguments& arguments) {
+  const std::vector<int32_t> none(dots && inks > 0 ? 3 * static_cast<size_t>(inks) : 0);
+  std::ranges::copy(none, dots);
+  return Traced(
+      function, [] { return kNoDotCounts; }, arguments, [&] { log_.Numbers("dot_count", none); });
+}
+
+int32_t HtEngine::GetDotCount(int32_t* dots, int32_t unit, int32_t inks) {
+  return NoDotCount("OZR_CPR_GetDotCount", dots, inks, [&] { log_.Number("unit", unit); });
+}
+
+int32_t HtEngine::GetDotCount64(int64_t* dots, int32_t inks) {
+  return NoDotCount("OZR_CPR_GetDotCount64", dots, inks, Nothing());
 }
 
 }  // namespace qxhr

@@ -38,6 +38,19 @@ class HtEngine {
   int32_t ConvertColor(uint8_t* const* rows, const ConvertCall& lines);
   int32_t EndPage();
 
+  // Calls that belong to an engine's face though this module makes none of them: all answer.
+  std::vector<uint8_t> GetOutputColorOrderRough(int32_t output_type);
+  int32_t GetOutputBufferSize(int32_t* sizes);  // one for each ink of InkOrder
+  int32_t GetInkBufferSize(int32_t* size);
+  int32_t SetBRSFunc(const OzrScreenFunction* function);
+  int32_t SetDataShiftFunc(const OzrShiftFunctions* shift);
+  int32_t SetABRFunc(const void* function);
+  int32_t ResetSwitchingPos(const HTIF_SWITCH_POS* positions);
+  // Small, medium and large dots of each ink: 0, as the core counts them.
+  int32_t GetDotCount(int32_t* dots, int32_t unit, int32_t inks);
+  int32_t GetDotCount64(int64_t* dots, int32_t inks);
+  int32_t GetErrorDetail(int32_t*) const { return 0; }
+
  private:
   struct Nothing {
     void operator()() const {}
@@ -46,6 +59,8 @@ class HtEngine {
   template <class Work, class Arguments = Nothing, class Results = Nothing>
   int32_t Traced(const char* function, const Work& work, const Arguments& arguments = {},
                  const Results& results = {});
+  template <class Count, class Arguments>
+  int32_t NoDotCount(const char* function, Count* dots, int32_t inks, const Arguments& arguments);
 
   ApiLog& log_;
   const EngineMode mode_;
