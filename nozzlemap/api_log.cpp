@@ -69,17 +69,18 @@ void CNmApiLog::EnterInitialize(const NMIF_INIT_PARAM& init) {
   Pointer("\t\t log", init.log).Call();
 }
 
-void CNmApiLog::EnterDoNozzleMap(const NMIF_DO_PARAM& band) {
+void CNmApiLog::EnterDoNozzleMap(const NMIF_DO_PARAM* band) {
   if (!on()) return;
   Line("[NMIF_DoNozzleMap]");
   if (!shows_records()) return Call();
+  if (!band) return Line("\t pDoParam == NULL").Call();
   Line("\t pDoParam")
-      .Number("\t\t inkNum", band.inkNum)
-      .Number("\t\t inkOffset", band.inkOffset)
-      .Pointer("\t\t data", band.data)
-      .Number("\t\t size", band.size)
-      .Number("\t\t htLineNum", band.htLineNum)
-      .Number("\t\t bPageEnd", band.bPageEnd)
+      .Number("\t\t inkNum", band->inkNum)
+      .Number("\t\t inkOffset", band->inkOffset)
+      .Pointer("\t\t data", band->data)
+      .Number("\t\t size", band->size)
+      .Number("\t\t htLineNum", band->htLineNum)
+      .Number("\t\t bPageEnd", band->bPageEnd)
       .Call();
 }
 

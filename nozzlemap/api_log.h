@@ -16,7 +16,7 @@ class CNmApiLog : private ModuleTrace {
 
   // Each Enter has its Leave, with the calls made in between one tab deeper.
   void EnterInitialize(const NMIF_INIT_PARAM& init);
-  void EnterDoNozzleMap(const NMIF_DO_PARAM& band);
+  void EnterDoNozzleMap(const NMIF_DO_PARAM* band);
   void EnterStartJob(const NM_IDENTIFIER& identifier, const NM_PRINTDATA_INFO& data, const NM_OPTION& option);
   void StartedJob(const NM_VALUE& value);
   void EnterStartPage(const uint8_t* ink_codes);

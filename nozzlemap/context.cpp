@@ -279,7 +279,7 @@ Result CNmifContext::WriteGeometry(const NMIF_INIT_PARAM& init, int64_t length) 
     Write(kParamCommandTop, int64_t(double(y) * kBorder / kInch) - head.offarea_top32);
     const int64_t net_length = length - params_.length + head.net_length;
     Write(kParamCommandBottom, head.offarea_bottom32 + net_length + head_bottom);
-    Write(kParamCommandPaperWidth, NmDivideUp(width * x, page_x));
+    Write(kParamCommandPaperWidth, NmDivideUp(width * y, page_x));  // in the height's units
     Write(kParamCommandPaperHeight, head_height);
   } else {
     SetResolutionBase(command_y, command_x, page_x);
@@ -313,23 +313,26 @@ Result CNmifContext::StartAfterJob(NMIF_INIT_PARAM& init) {
   return CallStartPage();
 }
 
-Result CNmifContext::DoNozzleMap(const NMIF_DO_PARAM& band) {
+Result CNmifContext::DoNozzleMap(const NMIF_DO_PARAM* band) {
   api_log_.EnterDoNozzleMap(band);
-  Result result = 0;
-  if (band.bPageEnd == 1 && !band.data) {
-    result = CallEndPage();
-  } else if (band.htLineNum > 0) {
-    // The engine refuses a band without lines, and so one whose inks aren't the job's.
-    const bool readable = band.data && band.inkNum == params_.ink_num;
-    const int32_t line_bytes = readable ? std::max(band.size / band.inkNum, 0) : 0;
-    lines_.clear();
-    for (int32_t i = 0; readable && i < band.htLineNum; ++i)
-      lines_.push_back(band.data + size_t(i) * line_bytes);
-    result = CallDrawData({readable ? lines_.data() : nullptr, band.inkOffset, band.htLineNum,
-                           band.startLine - page_top_, std::min(line_bytes, params_.row_bytes)});
-    if (result == 0) next_line_ = band.startLine + band.htLineNum;
-  }
+  const Result result = !band                                ? Result{QXHR_ERR_PARAM}
+                        : band->bPageEnd == 1 && !band->data ? CallEndPage()
+                                                             : DrawBand(*band);
   api_log_.Leave(result);
+  return result;
+}
+
+Result CNmifContext::DrawBand(const NMIF_DO_PARAM& band) {
+  if (band.htLineNum <= 0) return 0;
+  // The engine refuses a band without lines, and so one whose inks aren't the job's.
+  const bool readable = band.data && band.inkNum == params_.ink_num;
+  const int32_t line_bytes = readable ? std::max(band.size / band.inkNum, 0) : 0;
+  lines_.clear();
+  for (int32_t i = 0; readable && i < band.htLineNum; ++i)
+    lines_.push_back(band.data + size_t(i) * line_bytes);
+  const Result result = CallDrawData({readable ? lines_.data() : nullptr, band.inkOffset, band.htLineNum,
+                                      band.startLine - page_top_, std::min(line_bytes, params_.row_bytes)});
+  if (result == 0) next_line_ = band.startLine + band.htLineNum;
   return result;
 }
 

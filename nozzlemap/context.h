@@ -34,7 +34,7 @@ class CNmifContext {
  public:
   // Starts the next page, after the job that it needs. A failure leaves nothing that could go on.
   Result Initialize(NMIF_INIT_PARAM& init);
-  Result DoNozzleMap(const NMIF_DO_PARAM& band);
+  Result DoNozzleMap(const NMIF_DO_PARAM* band);
   Result MoveDown(int32_t line_count, int32_t position);
   Result Flush();
   void Terminate();
@@ -65,6 +65,7 @@ class CNmifContext {
   Result WriteGeometry(const NMIF_INIT_PARAM& init, int64_t length);
   int64_t SetResolutionBase(int64_t a, int64_t b, int64_t c);
   Result StartAfterJob(NMIF_INIT_PARAM& init);
+  Result DrawBand(const NMIF_DO_PARAM& band);
 
   int32_t Required(int32_t id) const;
   void Write(int32_t id, int64_t value, bool with_flag = true) const;

@@ -19,9 +19,8 @@ uint32_t NMIF_Initialize(void** handle, NMIF_INIT_PARAM* init) {
 }
 
 uint32_t NMIF_DoNozzleMap(void* handle, NMIF_DO_PARAM* band) {
-  return qxhr::Guard<CNmifContext>(handle, QXHR_ERR_PARAM, [&](CNmifContext& context) -> Result {
-    return band ? context.DoNozzleMap(*band) : Result{QXHR_ERR_PARAM};
-  });
+  return qxhr::Guard<CNmifContext>(handle, QXHR_ERR_PARAM,
+                                   [&](CNmifContext& context) { return context.DoNozzleMap(band); });
 }
 
 uint32_t NMIF_MoveDown(void* handle, int32_t line_count, int32_t position) {

@@ -215,9 +215,7 @@ bool NmLogicEngine::Compute(int64_t scan) {
   return true;
 }
 
-int64_t NmLogicEngine::Position() const {
-  return marks_.head_position + (group_switch.active() ? GroupLines(group_switch.Selected()) : 0);
-}
+int64_t NmLogicEngine::Position() const { return marks_.head_position + UnusedLines(); }
 
 int64_t NmLogicEngine::GroupLines(int group) const {
   const auto& offsets = marks_.group_offsets;
@@ -401,9 +399,20 @@ int64_t NmLogicEngine::LinesOfBottom() const {
   return lines;
 }
 
+int64_t NmLogicEngine::UnusedLines() const {
+  return group_switch.active() ? GroupLines(group_switch.Selected()) : 0;
+}
+
+bool NmLogicEngine::ModeCountsHead() const {
+  return !resource_.modes.empty() && resource_.modes[0].flags & kNmModeShiftRange;
+}
+
 int64_t NmLogicEngine::ExtraHeadLines() const {
-  const bool less = !resource_.modes.empty() && resource_.modes[0].flags & kNmModeShiftRange;
-  return shifted_lines_ - (less && group_switch.active() ? GroupLines(group_switch.Selected()) : 0);
+  return shifted_lines_ - (ModeCountsHead() ? UnusedLines() : 0);
+}
+
+int64_t NmLogicEngine::ModeHeadLines() const {
+  return ModeCountsHead() ? resource_.modes[0].head_lines - UnusedLines() : 0;
 }
 
 }  // namespace qxhr

@@ -78,6 +78,7 @@ class NmLogicEngine {
   int64_t HeadSpan() const;  // raster lines
   // What shifted rows add to the head, less the lines of groups that it doesn't use.
   int64_t ExtraHeadLines() const;
+  int64_t ModeHeadLines() const;  // the same for what the first mode says of the head; 0: nothing
   int64_t shifted_lines() const { return shifted_lines_; }
 
   // At the page's end: where scans differ from those on a longer page. 0 when the body goes on to the end.
@@ -115,7 +116,9 @@ class NmLogicEngine {
   int first_pitch() const { return resource_.modes.empty() ? 0 : resource_.modes[0].pitch; }
   int TotalNozzles() const;
   int64_t GroupLines(int group) const;  // from the head's first nozzle to the group's
-  int RowOffset(int position) const {   // lines, by position in the row codes
+  int64_t UnusedLines() const;          // to the first group that the host uses
+  bool ModeCountsHead() const;
+  int RowOffset(int position) const {  // lines, by position in the row codes
     return resource_.nozzle_offsets[position] + (row_shifts_.empty() ? 0 : row_shifts_[position]);
   }
   int16_t PlaneGroup(const Ink& ink, int step) const;

@@ -247,6 +247,15 @@ TEST(Module, WritesTheGeometryForTheCommands) {
   const std::pair<int, int> page[] = {{2339, 720}, {2336, 400}, {2332, 141}, {2333, 450},
                                       {2334, 16},  {2335, 400}, {2319, 20}};
   for (const auto& [id, value] : page) EXPECT_EQ(core.Get(id), value) << id;
+
+  // The printer counts both sides of the paper in units of the resolution down.
+  NmCoreModel wide_dots = SmallHead();
+  wide_dots.resolution_x = wide_dots.fire_resolution = 1440;
+  TestHost unequal({{256, wide_dots.Item()}}, true);
+  unequal.paper_width = 5950;
+  ASSERT_EQ(unequal.StartPage(16, 400, {0}), 0u);
+  EXPECT_EQ(unequal.Get(2334), 5950);
+  EXPECT_EQ(unequal.Get(2335), 400);
 }
 
 TEST(Module, RefusesWhatItCannotPrint) {
@@ -361,15 +370,16 @@ TEST(Module, WritesItsTraceOnlyWhenAsked) {
     host.Print(wide, {0}, 1);
     host.logger = &host.log;
     host.Print(page, {0}, 1);
+    EXPECT_EQ(NMIF_DoNozzleMap(host.handle, nullptr), 0x0A000000u);
   }
   std::ifstream stream(file);
   const std::string text{std::istreambuf_iterator<char>(stream), {}};
   size_t at = 0;
   for (const char* line :
        {"[NMIF_Initialize]\n", "\n\t\t p_base_info\n", "\t[NM_GetResourceDataSize]\n",
-        "\t\t dest_size = ", "\t\t return_code = 0\n", "\t[NM_DecompressResource]\n",
-        "\t\t p_dest = ", "\t\t dest_size = ", "\t\t p_IDCode = 0h\n", "\t[NM_StartPage]\n",
-        "\t\t return_code = 0\n", "[NMIF_DoNozzleMap]\n", "\t[NM_DrawData]\n", "\t[NM_EndPage]\n",
+        "\t\t dest_size = ", "\t\t return_code = 0\n", "\t[NM_DecompressResource]\n", "\t\t p_dest = ",
+        "\t\t dest_size = ", "\t\t p_IDCode = 0h\n", "\t[NM_StartPage]\n", "\t\t return_code = 0\n",
+        "[NMIF_DoNozzleMap]\n", "\t[NM_DrawData]\n", "\t[NM_EndPage]\n", "\t pDoParam == NULL\n",
         "[NMIF_Terminate]\n", "\t[NM_EndJob]\n", "\t\t return\n\n", "\t return_code = 0\n"}) {
     at = text.find(line, at);
     ASSERT_NE(at, std::string::npos) << line << "in\n" << text;

@@ -226,6 +226,24 @@ TEST(Logic, PlansOtherModesFromTheirSlots) {
   EXPECT_THROW(logic.Replan(4, 0), NmError);
 }
 
+// The lines of groups that the host doesn't use are none of the head's.
+TEST(Logic, CountsTheHeadAsTheModeTells) {
+  NmCoreModel model = TwoSegmentModel({0, 7, 0});
+  model.modes[0].shift_range = 30;
+  for (const uint32_t flag : {0u, 1u << 16}) {
+    model.modes[0].flags = flag;
+    const NmResource resource = NmReadResource(model.Item(), 0, 0);
+    NmLogicEngine logic(resource, 0);
+    EXPECT_EQ(logic.ModeHeadLines(), flag ? 30 : 0);
+    logic.group_switch = {true, 2, {1}, {7}, {}, 0};
+    const int16_t first_group = 0;
+    logic.group_switch.SetKindOffsets(1, {&first_group, 1});
+    const int lines = flag ? (model.group_nozzles[0] - model.group_overlaps[0]) * model.modes[0].pitch : 0;
+    EXPECT_EQ(logic.ModeHeadLines(), flag ? 30 - lines : 0);
+    EXPECT_EQ(logic.ExtraHeadLines(), -lines);
+  }
+}
+
 TEST(Resource, KeepsTheNozzleList) {
   NmCoreModel model = InterleavedModel({{0, 7, 0}}, 5, 2);
   model.flags = 1 << 17;

@@ -347,7 +347,7 @@ NmMode ReadMode(NmCursor& c) {
   const int unused_values = c.Count();
   mode.flags = uint32_t(c.Number<uint16_t, uint32_t>(7));
   mode.query_word = c.Take<int16_t>();
-  if (mode.flags & kNmModeShiftRange) c.Skip(4);
+  if (mode.flags & kNmModeShiftRange) mode.head_lines = c.Take<int32_t>();
   const int32_t special = c.Take<int32_t>();
   if (special > 0) {
     const std::vector<int> codes = c.List<int16_t>(special);

@@ -117,6 +117,7 @@ struct NmMode {
   int64_t top_offset = 0;  // lines that the first scan begins above the page
   uint32_t flags = 0;      // NmModeFlag
   int query_word = 0;      // the page's start can be asked for when it is negative
+  int32_t head_lines = 0;  // kNmModeShiftRange
   std::vector<NmRule> rules;
   std::vector<BottomRow> bottom;
   std::vector<TailRow> tail;

@@ -76,7 +76,7 @@ std::vector<uint8_t> ModeRecord(int minor, const NmModeModel& mode) {
   w.I16(0);
   w.Wide(mode.flags, 2, 7);
   w.I16(mode.query_word);
-  if (mode.flags & 1 << 16) w.I32(0);
+  if (mode.flags & 1 << 16) w.I32(mode.shift_range);
   w.I32(mode.special_scans.size());
   w.List16(Column(mode.special_scans, 0));
   for (const auto& scan : mode.special_scans) w.I32(scan[1]);

@@ -6,8 +6,8 @@
 #include "qxhr/params.h"
 #include "qxhr/qxhr.h"
 
-/* Takes printer-command bytes; 1 accepted, 0 failed. `flag` is 1 for the vertical move and the carriage
-   return, else 0. */
+/* Takes printer-command bytes; 1 accepted, 0 failed. `flag` is 1 for VSL ( d, which marks where the page
+   begins, and for the carriage return, else 0. */
 typedef int32_t (*NmifRasterOut)(void* context, const uint8_t* data, int32_t length, uint8_t flag);
 
 typedef struct NMIF_INIT_PARAM {
