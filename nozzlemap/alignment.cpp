@@ -32,6 +32,12 @@ Place<Row> FindPlace(const std::vector<Row>& rows, int64_t value) {
   throw NmError(30816);
 }
 
+// Lines by which a row lowers its rules again.
+template <class Row>
+int64_t LinesLower(const Row& row, int64_t lines_into_row) {
+  return row.offset + (row.add_rest ? lines_into_row : 0);
+}
+
 int64_t NotNegative(int64_t value) {
   NmCheck(value >= 0, 30815);
   return value;
@@ -39,8 +45,6 @@ int64_t NotNegative(int64_t value) {
 
 }  // namespace
 
-// The bottom tables repeat down the page; the page length names a row of them, and the row says where the
-// rules at the bottom begin so that they go on where the body ends.
 int64_t NmPlan::PageLines() const { return mode->top_offset + reach.length - StartOf(kNmBody); }
 
 int64_t NmPlan::LastFeed() const { return has(kNmModeNoLastFeed) ? 0 : Find(kNmBody)->feeds.back(); }
@@ -59,40 +63,41 @@ NmPlan::Bottom NmPlan::AlignBottom() {
   else
     approach.lines = NotNegative(PageLines() + StartOf(kNmLeadOut)) % total;
 
-  const int64_t lines = approach.lines - approach.exit_lines;
-  int64_t consumed = lines / total * total;
-  size_t row = approach.row;
-  for (size_t i = 0; i < table.size(); ++i, ++row) {
-    const int64_t height = table[row % table.size()].height;
-    if (lines - consumed < height) break;
-    consumed += height;
+  const int64_t into_table = approach.lines - approach.exit_lines;
+  int64_t into_row = into_table % total;
+  size_t at = approach.first_row;
+  for (size_t i = 0; i < table.size(); ++i, ++at) {
+    const int64_t height = table[at % table.size()].height;
+    if (into_row < height) break;
+    into_row -= height;
   }
-  const NmMode::BottomRow& place = table[row % table.size()];
-  bottom.offset = place.offset + (place.add_rest ? approach.lines - consumed : 0);
-  bottom.lead_out_step = place.phase;
-  window_choice = place.window;
+  const NmMode::BottomRow& row = table[at % table.size()];
+  bottom.lead_out_step = row.phase;
+  window_choice = row.window;
   if (tail && has(kNmModeTailSteps | kNmModeTailWalk)) {
     NmPlannedRule* walked = FindRule(kNmTail);
     walked->end = walked->start;
-    bottom.rest = bottom.tail_rest - bottom.tail_consumed - bottom.tail_offset;
+    bottom.table_lift = bottom.tail_lift;
+    bottom.row_lift = bottom.tail_lift - approach.skipped_tail;
   } else {
-    bottom.rest = lines;
-    bottom.consumed = consumed;
+    bottom.table_lift = into_table;
+    bottom.row_lift = into_row;
   }
+  bottom.lead_out_lift = bottom.row_lift - LinesLower(row, into_row + approach.exit_lines);
   return bottom;
 }
 
 // Modes with an exit: its own table comes first, and its lengths use up lines of the lead-out's table.
 NmPlan::Approach NmPlan::AlignExit(Bottom& bottom) const {
   const int64_t total = TotalHeight(mode->bottom), height = TotalHeight(mode->exit), start = StartOf(kNmExit);
-  bottom.tail_rest = NotNegative(PageLines() + start + LastFeed()) % std::max<int64_t>(height, 1);
+  bottom.tail_row_lift = NotNegative(PageLines() + start + LastFeed()) % std::max<int64_t>(height, 1);
   int64_t lengths_before = 0, cycle = 0;
   size_t place = 0;
   if (height > 0) {
-    const auto found = FindPlace(mode->exit, bottom.tail_rest);
+    const auto found = FindPlace(mode->exit, bottom.tail_row_lift);
     place = found.index;
-    bottom.tail_consumed = found.before;
-    bottom.tail_offset = found.row->length;
+    bottom.tail_row_lift -= found.before;
+    bottom.tail_lift = bottom.tail_row_lift - found.row->length;
     bottom.tail_step = found.row->phases;
   }
   for (size_t i = 0; i < mode->exit.size(); ++i) {
@@ -100,15 +105,15 @@ NmPlan::Approach NmPlan::AlignExit(Bottom& bottom) const {
     cycle += mode->exit[i].length;
   }
   Approach approach;
-  approach.lines = (StartOf(kNmLeadOut) + bottom.tail_rest - start - bottom.tail_consumed) % total;
+  approach.lines = (StartOf(kNmLeadOut) + bottom.tail_row_lift - start) % total;
   if (cycle > 0 && approach.lines > 0) approach.exit_lines = approach.lines / cycle * cycle;
   for (size_t i = 0; i < mode->exit.size(); ++i) {
     const int64_t length = mode->exit[(place + i) % mode->exit.size()].length;
     if (approach.exit_lines + length > approach.lines) break;
     approach.exit_lines += length;
   }
-  for (int64_t used = (lengths_before + approach.exit_lines) % total; used > 0; ++approach.row)
-    used -= mode->bottom[approach.row % mode->bottom.size()].height;
+  for (int64_t used = (lengths_before + approach.exit_lines) % total; used > 0; ++approach.first_row)
+    used -= mode->bottom[approach.first_row % mode->bottom.size()].height;
   return approach;
 }
 
@@ -117,28 +122,28 @@ NmPlan::Approach NmPlan::AlignTail(Bottom& bottom) const {
   const NmPlannedRule& tail = *Find(kNmTail);
   const int64_t height = TotalHeight(mode->tail), total = TotalHeight(mode->bottom);
   NmCheck(height >= 1, 30816);
-  bottom.tail_rest = NotNegative(PageLines() + tail.start + LastFeed()) % height;
-  const auto place = FindPlace(mode->tail, bottom.tail_rest);
-  bottom.tail_consumed = place.before;
-  bottom.tail_offset = place.row->offset + (place.row->add_rest ? bottom.tail_rest - place.before : 0);
+  const int64_t into_table = NotNegative(PageLines() + tail.start + LastFeed()) % height;
+  const auto place = FindPlace(mode->tail, into_table);
+  bottom.tail_row_lift = into_table - place.before;
+  bottom.tail_lift = bottom.tail_row_lift - LinesLower(*place.row, bottom.tail_row_lift);
   const int cycle = tail.cycle(), step = (place.row->step % cycle + cycle) % cycle;
 
   Approach approach;
   if (!has(kNmModeTailSteps)) {
     // The feeds up to the tail's first step use up rows of the lead-out's table.
-    approach.lines = (StartOf(kNmLeadOut) + bottom.tail_rest - tail.start - place.before) % total;
+    approach.lines = (StartOf(kNmLeadOut) + bottom.tail_row_lift - tail.start) % total;
     const auto& table = mode->bottom;
     for (int i = 0; i < (step + 1) % cycle; ++i) {
       int64_t feed = tail.feeds[(cycle - 1 + i) % cycle] % total;
-      for (int64_t next; next = table[approach.row % table.size()].height, feed >= next && feed > 0;
-           ++approach.row)
+      for (int64_t next; next = table[approach.first_row % table.size()].height, feed >= next && feed > 0;
+           ++approach.first_row)
         feed -= next;
     }
     bottom.tail_step = step + 1;
     return approach;
   }
   bottom.tail_step = step;
-  approach.lines = bottom.tail_rest;
+  approach.lines = into_table;
   if (!has(kNmModeTailWalk)) return approach;
 
   // The tail has one scan, and the lead-out begins where its other feeds would lead.
@@ -146,10 +151,12 @@ NmPlan::Approach NmPlan::AlignTail(Bottom& bottom) const {
   int64_t steps = 0;
   for (scan.Next(); scan.position <= tail.end; scan.Next(), ++steps) {
     NmCheck(steps <= most_scans_, 30815);
-    if (scan.position < tail.end) bottom.consumed += tail.feeds[(step + 1 + steps) % cycle];
+    if (scan.position < tail.end) approach.skipped_tail += tail.feeds[(step + 1 + steps) % cycle];
   }
   bottom.tail_step = step + 1;
-  return {0, 0, size_t((step + 1 + steps) % cycle)};
+  approach.first_row = size_t((step + 1 + steps) % cycle);
+  approach.lines = 0;
+  return approach;
 }
 
 // Modes whose feeds vary a little: the rules at the bottom take over the body's deviations, step by step,
@@ -175,10 +182,10 @@ NmPlan::Bottom NmPlan::AlignBottomCorrected() {
   if (tail) {
     const int64_t height = TotalHeight(mode->tail);
     NmCheck(height >= 1, 30816);
-    bottom.tail_rest = NotNegative(PageLines() + tail->start) % height;
-    const auto place = FindPlace(mode->tail, bottom.tail_rest);
-    bottom.tail_consumed = place.before;
-    bottom.tail_offset = place.row->offset + (place.row->add_rest ? bottom.tail_rest - place.before : 0);
+    const int64_t into_table = NotNegative(PageLines() + tail->start) % height;
+    const auto place = FindPlace(mode->tail, into_table);
+    bottom.tail_row_lift = into_table - place.before;
+    bottom.tail_lift = bottom.tail_row_lift - LinesLower(*place.row, bottom.tail_row_lift);
     bottom.tail_step = std::max(place.row->step, 0);
     body_step = BodyStepAfter(place.before);
     for (NmPlannedRule& rule : rules)
@@ -192,16 +199,16 @@ NmPlan::Bottom NmPlan::AlignBottomCorrected() {
       rule.cycle_feed = tail->cycle_feed;
       rule.end = rule.start + tail_lines;
     }
-    bottom.rest =
-        NotNegative(StartOf(kNmLeadOut) + bottom.tail_rest - tail_lines - bottom.tail_offset - tail->start);
+    bottom.table_lift =
+        NotNegative(StartOf(kNmLeadOut) - tail->start - tail_lines + place.before + bottom.tail_lift);
   } else {
-    bottom.rest = NotNegative(PageLines() + StartOf(kNmLeadOut));
+    bottom.table_lift = NotNegative(PageLines() + StartOf(kNmLeadOut));
   }
-  bottom.rest %= total;
+  bottom.table_lift %= total;
 
-  const auto place = FindPlace(mode->bottom, bottom.rest);
-  bottom.consumed = place.before;
-  bottom.offset = place.row->offset + (place.row->add_rest ? bottom.rest - place.before : 0);
+  const auto place = FindPlace(mode->bottom, bottom.table_lift);
+  bottom.row_lift = bottom.table_lift - place.before;
+  bottom.lead_out_lift = bottom.row_lift - LinesLower(*place.row, bottom.row_lift);
   bottom.lead_out_step = std::max(place.row->phase, 0);
   window_choice = place.row->window;
   body_step =
@@ -228,7 +235,6 @@ int NmPlan::BodyStepAfter(int64_t lines) const {
 void NmPlan::Relocate(const Bottom& bottom, bool tail_first) {
   const int64_t top = mode->top_offset, length = reach.length;
   const bool exit = Find(kNmExit), late = exit || Find(kNmTail);
-  const int64_t lead_out = length - bottom.rest, tail = length + bottom.tail_consumed - bottom.tail_rest;
   for (NmPlannedRule& rule : rules) {
     const int code = rule.code;
     const bool is_lead_out = NmIsOneOf(code, {kNmLeadOut, kNmLeadOutSide1, kNmLeadOutSide2});
@@ -239,23 +245,23 @@ void NmPlan::Relocate(const Bottom& bottom, bool tail_first) {
     if (rule.start >= 0)
       rule.start -= top;
     else if (starts_late)
-      rule.start += tail + bottom.tail_offset;
+      rule.start += length - bottom.tail_lift;
     else if (is_lead_out || (!tail_first && (code >= kNmLeadOutSide1 && code <= kNmSwitchSide2)))
-      rule.start += lead_out + bottom.consumed + bottom.offset;
+      rule.start += length - bottom.lead_out_lift;
     else
-      rule.start += lead_out;
+      rule.start += length - bottom.table_lift;
 
     if (rule.end == 0)  // nozzle rows further up the page reach its last line later
       rule.end = length - 1 - (code == kNmSubRule ? 0 : reach.smallest_offset);
     else if (rule.end > 0)
       rule.end -= top;
     else if (tail_first && is_tail)
-      rule.end += tail + bottom.tail_offset;
+      rule.end += length - bottom.tail_lift;
     else if (tail_first ? NmIsOneOf(rule.type(), {kNmBody, kNmFirstSide, kNmSecondSide})
                         : late && NmIsOneOf(code, {kNmBody, kNmFirstSide, kNmSecondSide}))
-      rule.end += tail;
+      rule.end += length - bottom.tail_row_lift;
     else
-      rule.end += lead_out + bottom.consumed + (is_lead_out ? bottom.offset : 0);
+      rule.end += length - (is_lead_out ? bottom.lead_out_lift : bottom.row_lift);
   }
 }
 

@@ -150,10 +150,18 @@ struct NmPlan {
   int skip_repeat = 0;
 
  private:
-  // How the feeds meet the page's end: what moves the rules that are tied to it, and their first steps.
+  // How the feeds meet the page's end. The resource says how far above it the rules at the bottom begin and
+  // end, but they must go on where the feeds before them leave off: so they are lifted, by numbers of lines.
+  // Tables that repeat down the page from the body's first scan on, with a row for each of its feeds, tell by
+  // how many, and at which of its steps a rule begins.
+  //
+  // A page of 65 lines: the body begins at -4 and feeds 3 and 7 lines in turn, the lead-out shall begin 10
+  // lines above the end, at 55. That is 59 lines below the body's first scan: 9 lines into the lead-out's
+  // table of 10 lines (table_lift), and 6 lines into its second row (row_lift). This row moves nothing any
+  // further (lead_out_lift is 6, too), so the lead-out begins at 49, in place of the body's scan there.
   struct Bottom {
-    int64_t rest = 0, consumed = 0, offset = 0;                 // lines, for the lead-out
-    int64_t tail_rest = 0, tail_consumed = 0, tail_offset = 0;  // for the exit and tail rules
+    int64_t table_lift = 0, row_lift = 0, lead_out_lift = 0;
+    int64_t tail_row_lift = 0, tail_lift = 0;  // of the exit and tail rules, which have tables of their own
     int tail_step = 0, lead_out_step = 0;
   };
 
@@ -161,10 +169,12 @@ struct NmPlan {
   bool has(uint32_t flags) const { return (mode->flags & flags) == flags; }
   int64_t StartOf(int code) const;  // 0 without the rule
 
-  // Lines that are left for the table of the lead-out, and the row from which on they count.
+  // Where the body, the exit or the tail leaves off in the lead-out's table.
   struct Approach {
-    int64_t lines = 0, exit_lines = 0;
-    size_t row = 0;
+    size_t first_row = 0;      // the lines count from there
+    int64_t lines = 0;         // down to where the lead-out shall begin
+    int64_t exit_lines = 0;    // of these, what the exit's scans use up
+    int64_t skipped_tail = 0;  // lines of tail scans that are left out
   };
 
   int64_t MostScans(const NmResource& resource) const;
