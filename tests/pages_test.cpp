@@ -113,6 +113,21 @@ TEST(Pages, BannersGoOnWhereTheLastPageEnded) {
   }
 }
 
+// An interleaving mode prints a sheet to its end: what should go on there is refused at its start.
+TEST(Pages, BannersThatInterleaveNeedARoll) {
+  SampleHost host({.mode = kInterleaved, .settings = {{"OR", "./log"}}});
+  host.Set(SampleHost::kBannerMode, 1);
+  Image text = TextImage(90, 101);
+  host.Must(QXHR_StartJob(host.instance));
+  host.PrintPage(text);
+  for (int page = 0; page < 2; ++page) {
+    EXPECT_NE(host.StartPage(text), 0u);
+    EXPECT_NE(host.ErrorText().find("on a roll (paper source 3)"), std::string::npos) << host.ErrorText();
+  }
+  host.Must(QXHR_EndJob(host.instance));
+  ExpectText(text, host.Paper());
+}
+
 // A print mode whose nozzles the resource doesn't know: what is still held of the page before comes out.
 TEST(Pages, APageThatCantStartLeavesTheLastOneWhole) {
   PrintModeFile modes = SamplePrintModes();

@@ -109,6 +109,10 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
        groups, 0},
       {goes_on && head_count != heads_->count(), "On continuous paper %d heads can't go on behind %d\n",
        head_count, heads_->count()},
+      {goes_on && interleaves && store_.IntOr(kParamPaperSourceKind, 0) != 3 &&
+           store_.IntOr(kParamPaperSource, 0) != 3,
+       "An interleaving print mode goes on from page to page on a roll (paper source 3), not on %d\n",
+       store_.IntOr(kParamPaperSourceKind, 0), 0},
   };
   for (const auto& rule : kRules)
     if (rule.wrong)
