@@ -133,7 +133,7 @@ void NmCommandWriter::StartPage(int64_t position, bool start) {
 
 void NmCommandWriter::SetStartPosition(int64_t position) {
   MoveVertical(position, false);
-  if (!keeps_records()) Send(Bytes{0x1B, '(', 'd', 1, 0, 0}, 40612, 1);
+  Send(Bytes{0x1B, '(', 'd', 1, 0, 0}, 40612, 1);
 }
 
 void NmCommandWriter::SendMove(int64_t distance, int error) {

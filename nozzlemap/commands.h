@@ -38,7 +38,7 @@ class NmCommandWriter {
       : environment_(environment), info_(info) {}
   virtual ~NmCommandWriter() = default;
 
-  virtual bool keeps_records() const { return false; }  // tells the host by records, writes no commands
+  const NmCommandInfo& info() const { return info_; }
 
   int32_t suppress = 0;  // NmWriterFlags::suppress
   bool keep_blank_lines = false;
@@ -46,7 +46,10 @@ class NmCommandWriter {
   int64_t pending_move = 0;       // when not 0, what the next paper move sends instead of the difference
 
   virtual void StartPage(int64_t position, bool start);
-  void SetStartPosition(int64_t position);
+  virtual void SetStartPosition(int64_t position);
+  virtual void MoveToScan(int64_t position) {
+    MoveVertical(position, false);
+  }  // before each block of the scan
   virtual void MoveVertical(int64_t target, bool last);
   virtual void AdvancePass(bool last);  // a pass without dots
   virtual void MoveHorizontal(int32_t x);

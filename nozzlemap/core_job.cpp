@@ -23,7 +23,7 @@ NmCoreJob::NmCoreJob(NmJobSetup setup)
   const NmTblNozzleMask& table = resource_.nozzle_mask;
   const NmRasterBuffer::Setup lines{setup_.h_size,
                                     table.substitution ? resource_.ink_positions : setup_.ink_num,
-                                    table.substitution ? table.steps : 1, head_lines()};
+                                    table.substitution ? table.steps : 1, head_lines(), records()};
   buffer_ = NmAllocating(60302, [&] { return std::make_unique<NmRasterBuffer>(resource_, lines); });
   if (records()) {
     const auto& groups = resource_.group_nozzles;
@@ -35,7 +35,7 @@ NmCoreJob::NmCoreJob(NmJobSetup setup)
   } else {
     writer_ = std::make_unique<NmCommandWriter>(setup_.environment, resource_.commands);
   }
-  output_ = std::make_unique<NmScanOutput>(resource_, logic_, *buffer_, masks_, *writer_);
+  output_ = std::make_unique<NmScanOutput>(resource_, logic_, *buffer_, masks_, *writer_, records());
   const auto in_head_units = [&](int32_t length) {
     return int32_t(int64_t{length} * head_unit() / resource_.length_unit);
   };
@@ -124,9 +124,7 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
   scan_position_ = logic_.FirstScan();
   UpdateNeededLines();
 
-  const bool blank_rows_too = records() && writer_->keep_blank_lines;
-  buffer_->StartPage(blank_rows_too);
-  output_->StartPage(std::move(planes), blank_rows_too);
+  output_->StartPage(std::move(planes));
   // Paper never moves back: a page whose first scan begins further up than the head stands is printed lower.
   feed_origin_ =
       paper_rest_ ? std::min(logic_.LowestRow() - *paper_rest_, scan_position_) : logic_.TopOffset();
@@ -135,14 +133,10 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
   feed_count_ = 0;
   AccumulateFeed();
 
-  start_position_due_ = resource_.has(kNmUnitStartPosition) && !records();
+  start_position_due_ = resource_.has(kNmUnitStartPosition);
   const bool at_once = start_position_due_ && setup_.flags & kNmStartAtOnce;
   writer_->StartPage(scan_position_, at_once);
   start_position_due_ &= !at_once;
-  if (records()) {
-    writer_->vertical_position = scan_position_;
-    writer_->pending_move = 0;
-  }
 }
 
 // Finds the ink codes by which the layout knows the page's planes. An ink can have two nozzle rows.

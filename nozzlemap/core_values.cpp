@@ -119,7 +119,6 @@ void NmCoreJob::SetValue(int32_t kind, const void* record) {
       const auto flags = NmValueOf<NmWriterFlags>(record);
       NmCheck(setup_.version >= kNmVersion15, 10106);
       NmCheck(state_ == kNmJobOpen, 10505);
-      if (writer_->keeps_records()) return;
       writer_->suppress = flags.suppress;
       writer_->keep_blank_lines = flags.keep_blank_lines != 0;
       return;

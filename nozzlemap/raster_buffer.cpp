@@ -84,7 +84,7 @@ void NmRasterBuffer::Store(Plane& plane, size_t slot, const uint8_t* input, int3
     plane.present.resize(slot + 1);
   }
   const int32_t first = input ? LeadingZeroBytes({input, size_t(bytes)}) : bytes;
-  plane.present[slot] = no_scan_ || first < bytes;
+  plane.present[slot] = setup_.blank_lines_too || first < bytes;
   if (!plane.present[slot]) return;
 
   uint8_t* lines = plane.data.data() + slot * slices_ * line_bytes_;
@@ -94,7 +94,7 @@ void NmRasterBuffer::Store(Plane& plane, size_t slot, const uint8_t* input, int3
     uint8_t* line = lines + size_t(s) * line_bytes_;
     std::memset(line + groups, 0, line_bytes_ - groups);
     Extent& extent = plane.extents[slot * slices_ + s];
-    if (no_scan_) {
+    if (setup_.blank_lines_too) {
       extent = {0, line_bytes_ - (setup_.input_bytes + group_ - 1) / group_};
     } else {
       const int32_t skipped = first / group_;

@@ -16,7 +16,8 @@ class NmRasterBuffer {
     int32_t input_bytes;  // of one line of one ink
     int inks;
     int planes_per_ink;
-    int32_t lines;  // that are kept
+    int32_t lines;                 // that are kept
+    bool blank_lines_too = false;  // count as printed ones
   };
   struct Line {
     const uint8_t* data;  // line_bytes() of them
@@ -30,8 +31,6 @@ class NmRasterBuffer {
   int group_bytes() const { return group_; }    // input bytes that make one output byte
   int period_bytes() const { return period_; }  // input bytes; where the data of a block may begin
 
-  // no_scan: blank lines count as printed ones.
-  void StartPage(bool no_scan) { no_scan_ = no_scan; }
   // `inputs` has a pointer for every plane, null for a plane without data. Answers whether there was a dot.
   bool AddLine(int64_t line, std::span<const uint8_t* const> inputs, int32_t bytes);
   void AddBlankLine(int64_t line);
@@ -61,7 +60,6 @@ class NmRasterBuffer {
   int32_t line_bytes_ = 0;
   Expander expander_ = nullptr;
   std::vector<uint64_t> shares_;  // [byte of the group][its value]: its dots, in a byte for each slice
-  bool no_scan_ = false;
   std::vector<Plane> planes_;
 };
 

@@ -8,7 +8,8 @@ namespace qxhr {
 NmRecordWriter::NmRecordWriter(const NmEnvironment& environment, const NmCommandInfo& info, const Grid& grid)
     : NmCommandWriter(environment, info), grid_(grid) {
   NmCheck(grid.groups > 0 && grid.colours > 0 && grid.sub_rows > 0, 40801);
-  keep_blank_lines = true;
+  info_.compression = 0;
+  info_.flags = kNmHeadedBlocks;  // the headers tell where in the buffers the lines belong
 }
 
 void NmRecordWriter::BindBuffers(const NmHostBuffers& host) {
@@ -30,8 +31,9 @@ void NmRecordWriter::SendRecord(NmHostRecordKind kind, const void* data, int err
   Send({reinterpret_cast<const uint8_t*>(&record), sizeof(record)}, error, 0);
 }
 
-void NmRecordWriter::StartPage(int64_t position, bool start) {
-  if (start) SetStartPosition(position);
+void NmRecordWriter::StartPage(int64_t position, bool) {
+  vertical_position = position;
+  pending_move = 0;
 }
 
 void NmRecordWriter::Move(int64_t distance, bool last, int error) {

@@ -44,8 +44,9 @@ class NmRecordWriter : public NmCommandWriter {
 
   void BindBuffers(const NmHostBuffers& buffers);
 
-  bool keeps_records() const override { return true; }
   void StartPage(int64_t position, bool start) override;
+  void SetStartPosition(int64_t) override {}
+  void MoveToScan(int64_t) override {}  // the job has told the host when the scan before was complete
   void MoveVertical(int64_t target, bool last) override;
   void AdvancePass(bool last) override;
   void MoveHorizontal(int32_t x) override { pass_.position = x; }

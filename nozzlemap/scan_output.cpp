@@ -11,18 +11,19 @@ constexpr int kSubRowsInSteps = 2;   // kind of sub-rows whose masks go on from 
 }  // namespace
 
 NmScanOutput::NmScanOutput(const NmResource& resource, const NmLogicEngine& logic,
-                           const NmRasterBuffer& buffer, NmMasks& masks, NmCommandWriter& writer)
+                           const NmRasterBuffer& buffer, NmMasks& masks, NmCommandWriter& writer,
+                           bool blank_rows_too)
     : resource_(resource),
       logic_(logic),
       buffer_(buffer),
       masks_(masks),
       writer_(writer),
+      blank_rows_too_(blank_rows_too),
       masked_(buffer.line_bytes() + 1),
       blank_(buffer.line_bytes() + 1) {}
 
-void NmScanOutput::StartPage(std::vector<NmInkPlane> planes, bool blank_rows_too) {
+void NmScanOutput::StartPage(std::vector<NmInkPlane> planes) {
   planes_ = std::move(planes);
-  blank_rows_too_ = blank_rows_too;
   cycle_index_ = 0;
   cycle_count_ = 0;
 }
@@ -34,13 +35,11 @@ void NmScanOutput::NextScan() {
 }
 
 void NmScanOutput::WriteScan() {
-  bool moved = writer_.keeps_records();  // then the job moves the paper
   for (int row = 0; row < int(logic_.rows().size()); ++row) {
     for (int group = 0; group < resource_.groups(); ++group) {
       Block block{row, group, 0, 0, 0};
       if (!CollectNozzles(row, group, block)) continue;
-      if (!moved) writer_.MoveVertical(logic_.position(), false);
-      moved = true;
+      writer_.MoveToScan(logic_.position());
       WriteBlock(block);
     }
   }
@@ -93,9 +92,9 @@ int32_t NmScanOutput::HorizontalPosition(int slice, int64_t first_byte) const {
 
 void NmScanOutput::WriteBlock(const Block& block) {
   const NmNozzleRow& row = logic_.rows()[block.row];
-  const bool headed = resource_.commands.flags & kNmHeadedBlocks;
-  const bool packed = headed && !writer_.keeps_records() && resource_.commands.compression;
-  const bool compress = !headed && !writer_.keeps_records() && PackRows(block);
+  const bool headed = writer_.info().flags & kNmHeadedBlocks;
+  const bool packed = headed && writer_.info().compression;
+  const bool compress = !headed && PackRows(block);
   for (int k = 0; k < resource_.sub_rows; ++k) {
     uint8_t colour = row.code;
     const size_t position = row.position + size_t(block.group) * resource_.ink_positions;
@@ -116,7 +115,7 @@ void NmScanOutput::WriteBlock(const Block& block) {
 
 void NmScanOutput::WriteSubRow(const Block& block, int sub_row, uint8_t colour, bool headed, bool compress) {
   const int step = resource_.sub_rows, lines = int(nozzles_.size()) / step;
-  if (headed || writer_.keeps_records())
+  if (headed)
     writer_.RasterHeaderHead(block.row, block.group, sub_row, colour, block.bytes,
                              int64_t{block.bytes} * lines, lines, false);
   else

@@ -22,9 +22,9 @@ struct NmInkPlane {
 class NmScanOutput {
  public:
   NmScanOutput(const NmResource& resource, const NmLogicEngine& logic, const NmRasterBuffer& buffer,
-               NmMasks& masks, NmCommandWriter& writer);
+               NmMasks& masks, NmCommandWriter& writer, bool blank_rows_too);
 
-  void StartPage(std::vector<NmInkPlane> planes, bool blank_rows_too);
+  void StartPage(std::vector<NmInkPlane> planes);
   void WriteScan();
   void NextScan();  // counts the scans that shift in turn
 
@@ -71,8 +71,8 @@ class NmScanOutput {
   const NmRasterBuffer& buffer_;
   NmMasks& masks_;
   NmCommandWriter& writer_;
+  const bool blank_rows_too_;
   std::vector<NmInkPlane> planes_;  // by ink of the logic engine
-  bool blank_rows_too_ = false;
   size_t cycle_index_ = 0;
   int cycle_count_ = 0;
   // Of the block that is being written.
