@@ -20,7 +20,7 @@ NmCoreJob::NmCoreJob(NmJobSetup setup)
       queries_(resource_, logic_) {
   logic_.mask_of = [this](int mask_id, int ink) { return masks_.Definition(mask_id, ink); };
   for (NM_EXPARAM& param : setup_.exparams) param.status = ApplySetting(param);
-  const NmTblNozzleMask& table = resource_.nozzle_mask;
+  const NmTblInkSteps& table = resource_.ink_steps;
   const NmRasterBuffer::Setup lines{setup_.h_size,
                                     table.substitution ? resource_.ink_positions : setup_.ink_num,
                                     table.substitution ? table.steps : 1, head_lines(), records()};
@@ -51,7 +51,7 @@ int NmCoreJob::ApplySetting(const NM_EXPARAM& param) {
   } kSettings[] = {{kNmWorkValue, kNoVersion},
                    {kNmInkShifts, kNmVersion16},
                    {kNmUsedGroups, kNmVersion16},
-                   {kNmMaskFilter, kNoVersion},
+                   {kNmStepFilter, kNoVersion},
                    {kNmRowShifts, kNoVersion}};
   const auto known = std::find_if(std::begin(kSettings), std::end(kSettings), [&](const auto& setting) {
     return setting.id == param.id && setup_.version >= setting.since;
@@ -62,8 +62,8 @@ int NmCoreJob::ApplySetting(const NM_EXPARAM& param) {
   switch (param.id) {
     case kNmWorkValue:  // nothing depends on it
       return NmValueOf<int16_t>(param.value) > 0 ? 0 : 140106;
-    case kNmMaskFilter:
-      logic_.mask_filter.selected = NmValueOf<int16_t>(param.value);
+    case kNmStepFilter:
+      logic_.step_filter.selected = NmValueOf<int16_t>(param.value);
       return 0;
     case kNmRowShifts: {
       const auto shifts = NmValueOf<NmRowShifts>(param.value);
@@ -143,7 +143,7 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
 std::vector<uint8_t> NmCoreJob::MapPlanes(std::span<const uint8_t> plane_codes,
                                           std::vector<NmInkPlane>& planes) {
   const auto& known = resource_.ink_codes;
-  const NmTblNozzleMask& table = resource_.nozzle_mask;
+  const NmTblInkSteps& table = resource_.ink_steps;
   std::vector<uint8_t> inks;
   for (size_t plane = 0; plane < plane_codes.size(); ++plane) {
     auto found = known.begin();
@@ -200,7 +200,7 @@ void NmCoreJob::AddBlankLines(int64_t until) {
 }
 
 void NmCoreJob::AddLine(const uint8_t* data, const NM_RASTERDATA& band) {
-  const NmTblNozzleMask& table = resource_.nozzle_mask;
+  const NmTblInkSteps& table = resource_.ink_steps;
   lines_.assign(size_t(buffer_->inks()) * (table.substitution ? table.steps : 1), nullptr);
   for (int ink = 0; ink < setup_.ink_num; ++ink) {
     size_t plane = ink;

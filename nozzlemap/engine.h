@@ -1,6 +1,7 @@
 // The engine's job API. A job takes the dot rows of one print head page by page and writes the printer
 // commands for them: the core job spreads the rows over nozzles and passes, the simple-transform job sends
-// them as they are. The adapter in context.cpp is the only caller.
+// them as they are. The adapter in context.cpp is the only caller and needs a part of it; the other
+// instructions, settings and questions are contract all the same.
 #pragma once
 
 #include <algorithm>
@@ -101,7 +102,7 @@ enum NmExParam : int32_t {
   kNmWorkValue = 500,   // int16 above 0
   kNmInkShifts = 611,   // NmInkShifts
   kNmUsedGroups = 612,  // NmUsedGroups
-  kNmMaskFilter = 613,  // int16: NmTblMaskFilter::selected
+  kNmStepFilter = 613,  // int16: NmTblStepFilter::selected
   kNmRowShifts = 614    // NmRowShifts
 };
 struct NmInkShifts {  // factors by row and group

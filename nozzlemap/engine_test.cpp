@@ -334,13 +334,13 @@ TEST(Heads, ShareANozzleRowBetweenInks) {
   positions.flags = 1 << 6;
   positions.blocks = {Words({2, 2}), {7, 7}, {7, 8}, Words({0, 5})};
   ExpectPrinted(both, PrintOn(positions, page), positions.Head(), {7});
-  // A nozzle mask table that names rows for the inks, too, doesn't count then.
+  // Ink steps that name rows for the inks, too, don't count then.
   positions.flags |= 1 << 16;
   for (const auto& block : {Words({1}), Words({0, 0}), Words({0, 0}), {0, 1}, {7, 8}})
     positions.blocks.push_back(block);
   ExpectPrinted(both, PrintOn(positions, page), positions.Head(), {7});
 
-  // The same by steps of the nozzle mask table: one row, two steps, an ink for each.
+  // The same by ink steps: one row, two steps, an ink for each.
   NmCoreModel steps = model;
   steps.inks = {{0, 7, 0}, {1, 8, 0}};
   steps.modes[0].rules[0].nozzles = {{0, 10}};
@@ -405,7 +405,7 @@ TEST(Heads, LeaveOutNozzlesByASetting) {
   model.blocks = {Words({2, 0, 5, 0, 0}), {0, 0}, Words({1, 1, 0})};
   DotPage page = DotPage::Random(4, 40, 1, 9);
   const int16_t list = 1;
-  ExpectPrinted(page, PrintWith({kNmMaskFilter, &list, 0}, model, page), model.Head(), {7});
+  ExpectPrinted(page, PrintWith({kNmStepFilter, &list, 0}, model, page), model.Head(), {7});
 }
 
 TEST(Heads, CountPaperMovesInTheirOwnUnits) {

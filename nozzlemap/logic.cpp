@@ -22,7 +22,7 @@ std::span<const T> From(const std::vector<T>& values, int64_t at, int64_t count 
 NmLogicEngine::NmLogicEngine(const NmResource& resource, int correction)
     : ink_shift(resource.ink_shift),
       group_switch(resource.group_switch),
-      mask_filter(resource.mask_filter),
+      step_filter(resource.step_filter),
       resource_(resource),
       correction_(correction),
       marks_(resource.group_nozzles, resource.group_overlaps) {
@@ -98,7 +98,7 @@ void NmLogicEngine::StartPage(int64_t length, std::span<const uint8_t> ink_codes
       rows_.push_back({code, position, 0, 0, {}});
     }
     const int at = RowPosition(ink.code);
-    ink.mask_row = at < 0 ? 0 : resource_.ink_positions - 1 - at;
+    ink.steps_row = at < 0 ? 0 : resource_.ink_positions - 1 - at;
     auto& along = rows_[ink.row].inks;
     const auto further = [&](int other) { return inks_[other].shift > ink.shift; };
     along.insert(std::find_if(along.begin(), along.end(), further), int(i));
@@ -147,17 +147,17 @@ int64_t NmLogicEngine::LowestRow() const {
 }
 
 int16_t NmLogicEngine::PlaneGroup(const Ink& ink, int step) const {
-  return mask_filter.Drops(ink.code, step) ? -1 : resource_.nozzle_mask.rows[ink.mask_row].values[step];
+  return step_filter.Drops(ink.code, step) ? -1 : resource_.ink_steps.rows[ink.steps_row].values[step];
 }
 
 void NmLogicEngine::MakePlan(int slot, int64_t shift) {
   plan_ = NmPlan(resource_, slot, reach_, shift);
-  const NmTblNozzleMask& table = resource_.nozzle_mask;
+  const NmTblInkSteps& table = resource_.ink_steps;
   for (Ink& ink : inks_) {
     ink.plane_groups.clear();
-    if (!table.enabled || table.steps < 1 || size_t(ink.mask_row) >= table.rows.size()) continue;
+    if (!table.enabled || table.steps < 1 || size_t(ink.steps_row) >= table.rows.size()) continue;
     for (int n = 0; n < plan_.nozzles; ++n)
-      ink.plane_groups.push_back(PlaneGroup(ink, table.StepOfNozzle(ink.mask_row, n)));
+      ink.plane_groups.push_back(PlaneGroup(ink, table.StepOfNozzle(ink.steps_row, n)));
   }
 }
 
@@ -204,7 +204,7 @@ bool NmLogicEngine::ResetPageLength(int64_t length, int64_t& position) {
 bool NmLogicEngine::Compute(int64_t scan) {
   fold_shift_ = 0;
   NmScanMarks::SelectNozzle select;
-  if (plan_.mode->flags & kNmModeWindows && resource_.nozzle_mask.enabled) {
+  if (plan_.mode->flags & kNmModeWindows && resource_.ink_steps.enabled) {
     for (Ink& ink : inks_) std::fill(ink.plane_groups.begin(), ink.plane_groups.end(), 0);
     select = [this](int nozzle, const NmNozzle& marked) { SelectNozzle(nozzle, marked); };
   }
@@ -232,7 +232,7 @@ void NmLogicEngine::SelectNozzle(int nozzle, const NmNozzle& marked) {
     const int position = marked.index + (mask && marked.kind == kNmSide2 ? mask->rows : 0);
     std::span<const int16_t> thresholds;
     if (mask) thresholds = mask->values;
-    ink.plane_groups[nozzle] = PlaneGroup(ink, resource_.nozzle_mask.StepAt(thresholds, position));
+    ink.plane_groups[nozzle] = PlaneGroup(ink, resource_.ink_steps.StepAt(thresholds, position));
   }
 }
 

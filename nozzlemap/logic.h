@@ -1,5 +1,6 @@
 // The logic engine: where the head stands in each scan of a page, and which raster lines each ink's nozzles
-// print there. One engine per job.
+// print there. One engine per job. Its settings, the modes behind the first and the questions about a page
+// are contract, though no page of this module's reaches them.
 #pragma once
 
 #include <cstdint>
@@ -47,7 +48,7 @@ class NmLogicEngine {
   void ShiftRows(const NmRowShifts& shifts);
   NmTblInkShift ink_shift;
   NmTblGroupSwitch group_switch;
-  NmTblMaskFilter mask_filter;
+  NmTblStepFilter step_filter;
 
   // Prepares a page of raster lines; `ink_codes` as the layout names them.
   void StartPage(int64_t length, std::span<const uint8_t> ink_codes);
@@ -103,10 +104,10 @@ class NmLogicEngine {
  private:
   struct Ink {
     uint8_t code;
-    int row;       // nozzle row
-    int shift;     // nozzles
-    int mask_row;  // of the nozzle mask table
-    // By nozzle, which of the row's inks it prints; negative: none. Empty without a nozzle mask table.
+    int row;        // nozzle row
+    int shift;      // nozzles
+    int steps_row;  // of the ink steps
+    // By nozzle, which of the row's inks it prints; negative: none. Empty without ink steps.
     std::vector<int16_t> plane_groups;
   };
 

@@ -41,7 +41,7 @@ class NmScanMarks {
     NmRange nozzles;
     std::vector<int16_t> mask_ids;
   };
-  // Window modes tell the nozzle mask table about each nozzle.
+  // Window modes choose each nozzle's ink step.
   using SelectNozzle = std::function<void(int nozzle, const NmNozzle& marked)>;
 
   NmScanMarks() = default;

@@ -148,13 +148,14 @@ TEST(Masks, TurnTheirPatternsByTheirSequences) {
 }
 
 TEST(Tables, FindStepsShiftsAndGroups) {
-  NmTblNozzleMask mask;
-  mask.enabled = true;
-  mask.steps = 3;
-  mask.rows = {{{0, 10, 20}, {}, {}}, {{3, 10, 20}, {}, {}}};
+  NmTblInkSteps ink_steps;
+  ink_steps.enabled = true;
+  ink_steps.steps = 3;
+  ink_steps.rows = {{{0, 10, 20}, {}, {}}, {{3, 10, 20}, {}, {}}};
   for (const int row : {0, 1}) {
     const std::pair<int, int> expected[] = {{0, 0}, {9, 0}, {10, 1}, {19, 1}, {20, 2}, {24, 2}};
-    for (const auto& [nozzle, step] : expected) EXPECT_EQ(mask.StepOfNozzle(row, nozzle), step) << nozzle;
+    for (const auto& [nozzle, step] : expected)
+      EXPECT_EQ(ink_steps.StepOfNozzle(row, nozzle), step) << nozzle;
   }
   NmTblInkShift shift;
   shift.enabled = true;
@@ -177,7 +178,7 @@ TEST(Tables, FindStepsShiftsAndGroups) {
 
 // What the host doesn't set leaves all steps; a list leaves those that it names, in the rows of kind 2.
 TEST(Tables, FilterSteps) {
-  NmTblMaskFilter filter{true, {1, 2}, {4, 9}, {{0, 2}, {1}}, 0};
+  NmTblStepFilter filter{true, {1, 2}, {4, 9}, {{0, 2}, {1}}, 0};
   const auto dropped = [&](uint8_t ink) {
     std::vector<int> steps;
     for (const int step : {0, 1, 2})

@@ -160,8 +160,10 @@ struct NmPlan {
   // table of 10 lines (table_lift), and 6 lines into its second row (row_lift). This row moves nothing any
   // further (lead_out_lift is 6, too), so the lead-out begins at 49, in place of the body's scan there.
   struct Bottom {
-    int64_t table_lift = 0, row_lift = 0, lead_out_lift = 0;
-    int64_t tail_row_lift = 0, tail_lift = 0;  // of the exit and tail rules, which have tables of their own
+    int64_t lead_out_lift = 0;
+    int64_t table_lift = 0, row_lift = 0;  // of the other rules: where they begin, and where they end
+    int64_t tail_lift = 0;                 // of the exit or tail, which have tables of their own
+    int64_t tail_row_lift = 0;             // of the body's end before them
     int tail_step = 0, lead_out_step = 0;
   };
 

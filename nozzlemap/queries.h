@@ -1,4 +1,5 @@
-// What a host may ask about a page's start and end before it prints, of either job.
+// What a host may ask about a page's start and end before it prints, of either job. Contract, though this
+// module's pages need the minimum length alone.
 #pragma once
 
 #include "nozzlemap/engine.h"

@@ -1,5 +1,6 @@
 // The command writer for hosts that move the paper themselves: no printer commands, but raster lines copied
-// into buffers that the host binds, and a record for each move, pass and band.
+// into buffers that the host binds, and a record for each move, pass and band. Contract (kNmRecords), though
+// no page of this module's reaches it.
 #pragma once
 
 #include "nozzlemap/commands.h"

@@ -93,7 +93,7 @@ void ReadHead(NmCursor& c, NmResource& r) {
   if (tables & kInkShiftRows) r.ink_shift.source_rows = c.List<int16_t, int16_t>(rows);
   if (tables & kRowKinds) r.group_switch.kinds = c.List<int16_t, int16_t>(rows);
   r.group_switch.groups = groups;
-  r.mask_filter.kinds = r.group_switch.kinds;
+  r.step_filter.kinds = r.group_switch.kinds;
 
   // Counts, each only when its bit is set; three of the lists may be left out altogether.
   const bool no_sequences = lists & 0x8000;
@@ -155,8 +155,8 @@ std::vector<uint8_t> TableInks(const NmCursor& c, const NmResource& r, int error
   return inks;
 }
 
-void ReadNozzleMask(NmCursor& c, NmResource& r) {
-  NmTblNozzleMask& table = r.nozzle_mask;
+void ReadInkSteps(NmCursor& c, NmResource& r) {
+  NmTblInkSteps& table = r.ink_steps;
   table.enabled = true;
   table.steps = c.Count();
   table.rows.resize(r.ink_positions);
@@ -201,15 +201,15 @@ void ReadUnitBlocks(NmCursor& c, NmResource& r) {
     r.positions.inks = c.Bytes(count);
     r.positions.shifts = c.List<int16_t>(count);
   }
-  if (r.has(kNmUnitNozzleMask)) ReadNozzleMask(c, r);
+  if (r.has(kNmUnitInkSteps)) ReadInkSteps(c, r);
   if (r.has(kNmUnitNozzleList)) {
     r.nozzle_list.value = c.Take<int16_t>();
     r.nozzle_list.nozzles = c.List<int16_t>(std::max<int>(c.Take<int16_t>(), 0));
   }
-  if (r.has(kNmUnitMaskFilter)) {
-    r.mask_filter.enabled = true;
+  if (r.has(kNmUnitStepFilter)) {
+    r.step_filter.enabled = true;
     for (int lists = c.Count(); lists > 0; --lists)
-      r.mask_filter.lists.push_back(c.List<int16_t, int16_t>(c.Count()));
+      r.step_filter.lists.push_back(c.List<int16_t, int16_t>(c.Count()));
   }
   if (r.flags & 1u << 19) {
     c.Skip(c.From(4) ? 1 : 2);
@@ -310,7 +310,7 @@ void EnableTables(const NmCursor& c, NmResource& r) {
     r.group_switch.inks = TableInks(c, r, 190100);
     r.group_switch.enabled = !r.group_switch.kinds.empty();
   }
-  if (r.mask_filter.enabled) r.mask_filter.inks = TableInks(c, r, 200100);
+  if (r.step_filter.enabled) r.step_filter.inks = TableInks(c, r, 200100);
 }
 
 NmRule ReadRule(NmCursor& c, bool windows) {

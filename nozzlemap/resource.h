@@ -25,9 +25,9 @@ enum NmUnitFlag : uint32_t {
   kNmUnitInkMasks = 1u << 10,  // a mask map for every ink
   kNmUnitCorrection = 1u << 12,
   kNmUnitCycleList = 1u << 13,
-  kNmUnitNozzleMask = 1u << 16,
+  kNmUnitInkSteps = 1u << 16,
   kNmUnitNozzleList = 1u << 17,
-  kNmUnitMaskFilter = 1u << 18,
+  kNmUnitStepFilter = 1u << 18,
   kNmUnitInkShift = 1u << 22,
   kNmUnitGroupSwitch = 1u << 23
 };
@@ -207,10 +207,10 @@ struct NmResource {
   NmCommandInfo commands;
   int32_t head_lines = 0;  // that a scan may read below its position
 
-  NmTblNozzleMask nozzle_mask;
+  NmTblInkSteps ink_steps;
   NmTblInkShift ink_shift;
   NmTblGroupSwitch group_switch;
-  NmTblMaskFilter mask_filter;
+  NmTblStepFilter step_filter;
   struct {
     int value = 0;
     std::vector<int> nozzles;

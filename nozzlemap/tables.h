@@ -1,6 +1,6 @@
 // Small tables that come with a nozzle-mapping resource: which ink a nozzle prints, and how the groups of the
 // head are shifted or switched for an ink. A table that is not enabled answers 0. What the host sets in them
-// belongs to the logic engine, which has copies.
+// belongs to the logic engine, which has copies; it is contract, though no page of this module's sets any.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@ namespace qxhr {
 
 // Nozzle rows that print several inks or none, step by step along the row. One table row per ink position of
 // the print unit.
-struct NmTblNozzleMask {
+struct NmTblInkSteps {
   struct Row {
     std::vector<int16_t> starts;  // ascending nozzles at which each step begins
     std::vector<int16_t> values;  // of each step: the row's ink that prints; negative: the nozzle is idle
@@ -41,8 +41,8 @@ struct NmTblNozzleMask {
   InkMap MapInks(std::span<const uint8_t> ink_codes, std::span<const uint8_t> row_colours) const;
 };
 
-// Steps of the nozzle mask table that stay idle in some nozzle rows, when the host chooses a list.
-struct NmTblMaskFilter {
+// Ink steps that stay idle in some nozzle rows, when the host chooses a list.
+struct NmTblStepFilter {
   bool enabled = false;
   std::vector<int16_t> kinds;               // by row; those of kind 2 are filtered
   std::vector<uint8_t> inks;                // by row
