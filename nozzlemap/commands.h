@@ -47,9 +47,7 @@ class NmCommandWriter {
 
   virtual void StartPage(int64_t position, bool start);
   virtual void SetStartPosition(int64_t position);
-  virtual void MoveToScan(int64_t position) {
-    MoveVertical(position, false);
-  }  // before each block of the scan
+  virtual void MoveToScan(int64_t position) { MoveVertical(position, false); }  // before its blocks
   virtual void MoveVertical(int64_t target, bool last);
   virtual void AdvancePass(bool last);  // a pass without dots
   virtual void MoveHorizontal(int32_t x);
