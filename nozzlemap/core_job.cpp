@@ -20,7 +20,7 @@ NmCoreJob::NmCoreJob(NmJobSetup setup)
       queries_(resource_, logic_) {
   logic_.mask_of = [this](int mask_id, int ink) { return masks_.Definition(mask_id, ink); };
   for (NM_EXPARAM& param : setup_.exparams) param.status = ApplySetting(param);
-  const NmTblInkSteps& table = resource_.ink_steps;
+  const NmTblNozzleMask& table = resource_.ink_steps;
   const NmRasterBuffer::Setup lines{setup_.h_size,
                                     table.substitution ? resource_.ink_positions : setup_.ink_num,
                                     table.substitution ? table.steps : 1, head_lines(), records()};
@@ -143,7 +143,7 @@ void NmCoreJob::OpenPage(std::span<const uint8_t> plane_codes) {
 std::vector<uint8_t> NmCoreJob::MapPlanes(std::span<const uint8_t> plane_codes,
                                           std::vector<NmInkPlane>& planes) {
   const auto& known = resource_.ink_codes;
-  const NmTblInkSteps& table = resource_.ink_steps;
+  const NmTblNozzleMask& table = resource_.ink_steps;
   std::vector<uint8_t> inks;
   for (size_t plane = 0; plane < plane_codes.size(); ++plane) {
     auto found = known.begin();
@@ -200,7 +200,7 @@ void NmCoreJob::AddBlankLines(int64_t until) {
 }
 
 void NmCoreJob::AddLine(const uint8_t* data, const NM_RASTERDATA& band) {
-  const NmTblInkSteps& table = resource_.ink_steps;
+  const NmTblNozzleMask& table = resource_.ink_steps;
   lines_.assign(size_t(buffer_->inks()) * (table.substitution ? table.steps : 1), nullptr);
   for (int ink = 0; ink < setup_.ink_num; ++ink) {
     size_t plane = ink;

@@ -85,7 +85,7 @@ class NmCoreJob : public NmJob {
   int64_t next_position_ = 0;  // page line that the next band must not precede
   bool scans_ended_ = false, page_extended_ = false, start_position_due_ = false;
   int64_t feed_origin_ = 0, feed_count_ = 0;  // kNmUnitFeedUnits
-  NmTblInkSteps::InkMap ink_map_;             // when ink steps put inks into rows
+  NmTblNozzleMask::InkMap ink_map_;           // when ink steps put inks into rows
   std::vector<const uint8_t*> lines_;
 };
 

@@ -102,7 +102,7 @@ enum NmExParam : int32_t {
   kNmWorkValue = 500,   // int16 above 0
   kNmInkShifts = 611,   // NmInkShifts
   kNmUsedGroups = 612,  // NmUsedGroups
-  kNmStepFilter = 613,  // int16: NmTblStepFilter::selected
+  kNmStepFilter = 613,  // int16: NmTblMaskFilter::selected
   kNmRowShifts = 614    // NmRowShifts
 };
 struct NmInkShifts {  // factors by row and group

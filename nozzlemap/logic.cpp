@@ -152,7 +152,7 @@ int16_t NmLogicEngine::PlaneGroup(const Ink& ink, int step) const {
 
 void NmLogicEngine::MakePlan(int slot, int64_t shift) {
   plan_ = NmPlan(resource_, slot, reach_, shift);
-  const NmTblInkSteps& table = resource_.ink_steps;
+  const NmTblNozzleMask& table = resource_.ink_steps;
   for (Ink& ink : inks_) {
     ink.plane_groups.clear();
     if (!table.enabled || table.steps < 1 || size_t(ink.steps_row) >= table.rows.size()) continue;

@@ -48,7 +48,7 @@ class NmLogicEngine {
   void ShiftRows(const NmRowShifts& shifts);
   NmTblInkShift ink_shift;
   NmTblGroupSwitch group_switch;
-  NmTblStepFilter step_filter;
+  NmTblMaskFilter step_filter;
 
   // Prepares a page of raster lines; `ink_codes` as the layout names them.
   void StartPage(int64_t length, std::span<const uint8_t> ink_codes);

@@ -148,7 +148,7 @@ TEST(Masks, TurnTheirPatternsByTheirSequences) {
 }
 
 TEST(Tables, FindStepsShiftsAndGroups) {
-  NmTblInkSteps ink_steps;
+  NmTblNozzleMask ink_steps;
   ink_steps.enabled = true;
   ink_steps.steps = 3;
   ink_steps.rows = {{{0, 10, 20}, {}, {}}, {{3, 10, 20}, {}, {}}};
@@ -178,7 +178,7 @@ TEST(Tables, FindStepsShiftsAndGroups) {
 
 // What the host doesn't set leaves all steps; a list leaves those that it names, in the rows of kind 2.
 TEST(Tables, FilterSteps) {
-  NmTblStepFilter filter{true, {1, 2}, {4, 9}, {{0, 2}, {1}}, 0};
+  NmTblMaskFilter filter{true, {1, 2}, {4, 9}, {{0, 2}, {1}}, 0};
   const auto dropped = [&](uint8_t ink) {
     std::vector<int> steps;
     for (const int step : {0, 1, 2})

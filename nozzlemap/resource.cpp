@@ -156,7 +156,7 @@ std::vector<uint8_t> TableInks(const NmCursor& c, const NmResource& r, int error
 }
 
 void ReadInkSteps(NmCursor& c, NmResource& r) {
-  NmTblInkSteps& table = r.ink_steps;
+  NmTblNozzleMask& table = r.ink_steps;
   table.enabled = true;
   table.steps = c.Count();
   table.rows.resize(r.ink_positions);

@@ -207,10 +207,10 @@ struct NmResource {
   NmCommandInfo commands;
   int32_t head_lines = 0;  // that a scan may read below its position
 
-  NmTblInkSteps ink_steps;
+  NmTblNozzleMask ink_steps;
   NmTblInkShift ink_shift;
   NmTblGroupSwitch group_switch;
-  NmTblStepFilter step_filter;
+  NmTblMaskFilter step_filter;
   struct {
     int value = 0;
     std::vector<int> nozzles;

@@ -15,13 +15,13 @@ size_t RowOf(std::span<const uint8_t> inks, uint8_t ink) {
 
 }  // namespace
 
-int NmTblInkSteps::StepOfNozzle(int row, int nozzle) const {
+int NmTblNozzleMask::StepOfNozzle(int row, int nozzle) const {
   int step = steps - 1;
   while (step > 0 && nozzle < rows[row].starts[step]) --step;
   return step;
 }
 
-int NmTblInkSteps::StepAt(std::span<const int16_t> thresholds, int position) const {
+int NmTblNozzleMask::StepAt(std::span<const int16_t> thresholds, int position) const {
   int step = std::max(int(thresholds.size()) - 1, 0);
   for (size_t i = 0; i + 1 < thresholds.size(); ++i) {
     if (thresholds[i] > position || position >= thresholds[i + 1]) continue;
@@ -31,8 +31,8 @@ int NmTblInkSteps::StepAt(std::span<const int16_t> thresholds, int position) con
   return std::min(step, steps - 1);
 }
 
-NmTblInkSteps::InkMap NmTblInkSteps::MapInks(std::span<const uint8_t> ink_codes,
-                                             std::span<const uint8_t> row_colours) const {
+NmTblNozzleMask::InkMap NmTblNozzleMask::MapInks(std::span<const uint8_t> ink_codes,
+                                                 std::span<const uint8_t> row_colours) const {
   InkMap map;
   for (const uint8_t ink : ink_codes) {
     const auto row = std::find_if(rows.begin(), rows.end(), [&](const Row& r) {
@@ -48,7 +48,7 @@ NmTblInkSteps::InkMap NmTblInkSteps::MapInks(std::span<const uint8_t> ink_codes,
   return map;
 }
 
-bool NmTblStepFilter::Drops(uint8_t ink, int step) const {
+bool NmTblMaskFilter::Drops(uint8_t ink, int step) const {
   constexpr int kFiltered = 2;
   const size_t row = RowOf(inks, ink);
   if (!enabled || selected < 1 || selected > 2 || size_t(selected) > lists.size()) return false;

@@ -9,9 +9,9 @@
 
 namespace qxhr {
 
-// Nozzle rows that print several inks or none, step by step along the row. One table row per ink position of
-// the print unit.
-struct NmTblInkSteps {
+// Ink steps: nozzle rows that print several inks or none, step by step along the row. One table row per ink
+// position of the print unit. Its name is the resource's; it has nothing to do with the masks of masks.h.
+struct NmTblNozzleMask {
   struct Row {
     std::vector<int16_t> starts;  // ascending nozzles at which each step begins
     std::vector<int16_t> values;  // of each step: the row's ink that prints; negative: the nozzle is idle
@@ -42,7 +42,7 @@ struct NmTblInkSteps {
 };
 
 // Ink steps that stay idle in some nozzle rows, when the host chooses a list.
-struct NmTblStepFilter {
+struct NmTblMaskFilter {
   bool enabled = false;
   std::vector<int16_t> kinds;               // by row; those of kind 2 are filtered
   std::vector<uint8_t> inks;                // by row
