@@ -81,6 +81,12 @@ TEST(Images16Bit, AreReducedTheSameInEveryCut) {
     EXPECT_EQ(host.rows, whole) << cut[0];
   }
 
+  ASSERT_EQ(host.StartPage(), 0u);
+  ASSERT_EQ(host.Band({0, 0, 30, 65}, {0, 0, 30, 40}), 0u) << host.ErrorText();
+  ASSERT_EQ(host.Band({0, 40, 30, 129}), 0u) << host.ErrorText();
+  ASSERT_EQ(QXHR_EndPage(host, 1), 0u);
+  EXPECT_EQ(host.rows, whole) << "lines outside the clip come again";
+
   host.images[0].bytes_for_next_pixel = 6;  // without the plane of object types
   host.PrintPage({64});
   for (const auto& [line, row] : host.rows) ASSERT_EQ(row.substr(0, 90), whole.at(line).substr(0, 90));

@@ -76,7 +76,6 @@ Result JobCtrl::StartPage(HSCtrl& page) {
   failed_ = 0;
   flushed_ = output_ended_ = false;
   images_ = PageImages(page);
-  for (SampleReducer& reducer : reducers_) reducer.StartPage();
 
   if (Result r = CheckHalftoneResolution()) return r;
   if (Result r = ChooseStage()) return r;
@@ -169,8 +168,7 @@ Result JobCtrl::ReduceSamples(BandRecords& band) {
   for (size_t i = 0; i < band.bitmap_count; ++i) {
     if (!images_.is_16_bit[i]) continue;
     if (Result r = reducers_[i].Reduce(images_.images[i], page_->images[i].bytes_for_next_pixel,
-                                       band.AreaOf(band.bitmaps[i]).band_rect, next_line_, band.bitmaps[i],
-                                       workers_))
+                                       band.AreaOf(band.bitmaps[i]).band_rect, band.bitmaps[i], workers_))
       return r;
   }
   return 0;

@@ -7,7 +7,7 @@
 namespace qxhr {
 namespace {
 
-constexpr uint32_t kSeed = 111;
+constexpr uint32_t kSeed = 111;     // of the page's first pixel
 constexpr int32_t kFewestRows = 8;  // of a thread
 constexpr size_t kLanes = 8;  // independent generators, so that one step need not wait for the one before
 
@@ -42,18 +42,13 @@ void FillNoise(uint32_t state, std::span<uint8_t> noise) {
 
 void ReduceChannel(const uint8_t* from, int32_t from_step, uint8_t* to, int32_t to_step, int32_t width,
                    const uint8_t* noise) {
-  for (int32_t x = 0; x < width; ++x, from += from_step, to += to_step) {
-    const uint32_t sample = from[0] | from[1] << 8;
-    *to = static_cast<uint8_t>((sample + noise[x] - (sample >> 8)) >> 8);
-  }
+  for (int32_t x = 0; x < width; ++x, from += from_step, to += to_step) *to = ReduceSample(from, noise[x]);
 }
 
 }  // namespace
 
-void SampleReducer::StartPage() { state_ = kSeed; }
-
 Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const QxhrRect& band,
-                             int32_t next_line, BANDBMP_INFO2& bitmap, Workers& workers) {
+                             BANDBMP_INFO2& bitmap, Workers& workers) {
   const int32_t width = band.right - band.left, height = band.bottom - band.top;
   const int32_t channels = image.data_ch_num;
   const uint64_t page_width = static_cast<uint64_t>(image.image_size_x);
@@ -62,14 +57,12 @@ Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const
   samples_.assign(pitch * static_cast<size_t>(height), 0);
   noise_.resize(noise_size * static_cast<size_t>(workers.count()));
 
-  if (next_line < band.top)
-    state_ = StepsOf(static_cast<uint64_t>(band.top - next_line) * page_width)(state_);
   const auto reduce_rows = [&](int32_t first, int32_t end, int thread) -> Result {
     const std::span<uint8_t> noise =
         std::span(noise_).subspan(noise_size * static_cast<size_t>(thread), noise_size);
     for (int32_t row = first; row < end; ++row) {
-      FillNoise(StepsOf(static_cast<uint64_t>(row) * page_width + static_cast<uint64_t>(band.left))(state_),
-                noise);
+      const uint64_t line = static_cast<uint64_t>(band.top) + static_cast<uint64_t>(row);
+      FillNoise(StepsOf(line * page_width + static_cast<uint64_t>(band.left))(kSeed), noise);
       for (int32_t c = 0; c < channels; ++c)
         if (bitmap.pp_bits[c])
           ReduceChannel(bitmap.pp_bits[c] + int64_t{row} * bitmap.bytes_for_next_line, sample_step,
@@ -79,7 +72,6 @@ Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const
     return 0;
   };
   const Result result = workers.Share(height, kFewestRows, reduce_rows);
-  state_ = StepsOf(static_cast<uint64_t>(height) * page_width)(state_);
 
   for (int32_t c = 0; c < channels; ++c)
     if (bitmap.pp_bits[c]) bitmap.pp_bits[c] = samples_.data() + c;

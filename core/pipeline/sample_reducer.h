@@ -10,20 +10,24 @@
 
 namespace qxhr {
 
+constexpr uint32_t kNearestLevel = 128;  // in place of a noise
+
+// One little-endian sample; `noise` is 0 to 255.
+constexpr uint8_t ReduceSample(const uint8_t* from, uint32_t noise) {
+  const uint32_t sample = from[0] | from[1] << 8;
+  return static_cast<uint8_t>((sample + noise - (sample >> 8)) >> 8);
+}
+
 class SampleReducer {
  public:
-  void StartPage();
-
   // The bitmap then describes the 8-bit copy, its samples side by side; null planes stay null and their bytes
-  // 0. `next_line`: where the band before ended. `sample_step`: bytes from pixel to pixel in the host's
-  // planes.
-  Result Reduce(const IMAGE_INFO& image, int32_t sample_step, const QxhrRect& band, int32_t next_line,
-                BANDBMP_INFO2& bitmap, Workers& workers);
+  // 0. `sample_step`: bytes from pixel to pixel in the host's planes.
+  Result Reduce(const IMAGE_INFO& image, int32_t sample_step, const QxhrRect& band, BANDBMP_INFO2& bitmap,
+                Workers& workers);
 
  private:
   std::vector<uint8_t> samples_;
   std::vector<uint8_t> noise_;
-  uint32_t state_ = 0;
 };
 
 }  // namespace qxhr
