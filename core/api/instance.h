@@ -96,6 +96,8 @@ struct QxhrInstance {
   using HostConversions = std::span<const CONV_INFO>;
   Result StartDescribedPage(BASE_INFO* base, int32_t image_num, const IMAGE_INFO* images, int32_t conv_num,
                             const CONV_INFO* conversions);
+  Result DescribePage(BASE_INFO* base, int32_t image_num, const IMAGE_INFO* images, int32_t conv_num,
+                      const CONV_INFO* conversions);
   Result StartGeometricPage(const BASE_INFO& base, const CONV_INFO& conversion);
   // Takes the open page's bands.
   qxhr::JobController& PageCtrl() { return geometric_ ? geometric_->converter() : *job_; }

@@ -4,6 +4,7 @@
 
 #include "common/byte_reader.h"
 #include "common/file_io.h"
+#include "common/guard.h"
 #include "core/api/instance.h"
 
 using namespace qxhr;
@@ -34,15 +35,27 @@ Result QxhrInstance::StartPage(BASE_INFO* base, int32_t image_num, IMAGE_INFO* i
     if (!images) return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "image_info = NULL\n");
     if (!conversions) return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "conv_info = NULL\n");
     if (Result r = NeedJobCtrl()) return r;
-    if (Result r = StartDescribedPage(base, image_num, images, conv_num, conversions)) return r;
-    const Result r = page_.geometric_mode ? StartGeometricPage(*base, *conversions) : job_->StartPage(page_);
-    if (r && MainCode(r) != QXHR_ERR_CALL_ORDER) Fail(r, "(JOBCtrl StartPage error)\n");
+    // The start changes these, and reads them: a page that is refused must not count.
+    constexpr int32_t kParams[] = {kParamGeometric, kParamLayerCounter};
+    const std::optional<int32_t> before[] = {store_.Int(kParams[0]), store_.Int(kParams[1])};
+    const Result r =
+        CatchAll([&] { return StartDescribedPage(base, image_num, images, conv_num, conversions); });
+    for (size_t i = 0; r && i < std::size(kParams); ++i)
+      if (before[i]) store_.SetNumber(kParams[i], *before[i]);
     return r;
   });
 }
 
 Result QxhrInstance::StartDescribedPage(BASE_INFO* base, int32_t image_num, const IMAGE_INFO* images,
                                         int32_t conv_num, const CONV_INFO* conversions) {
+  if (Result r = DescribePage(base, image_num, images, conv_num, conversions)) return r;
+  const Result r = page_.geometric_mode ? StartGeometricPage(*base, *conversions) : job_->StartPage(page_);
+  if (r && MainCode(r) != QXHR_ERR_CALL_ORDER) Fail(r, "(JOBCtrl StartPage error)\n");
+  return r;
+}
+
+Result QxhrInstance::DescribePage(BASE_INFO* base, int32_t image_num, const IMAGE_INFO* images,
+                                  int32_t conv_num, const CONV_INFO* conversions) {
   const HostImages host_images = Readable(images, image_num, kMaxImages);
   const HostConversions host_conversions = Readable(conversions, conv_num, kMaxConversions);
   if (Result r = SetPageParams(*base, host_images, host_conversions)) return r;

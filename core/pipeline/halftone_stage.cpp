@@ -99,6 +99,10 @@ Result HalftoneStage::InitializeInstances() {
 
   HTIF_INIT_PARAM init = InitRecord();
   for (size_t c = 0; c < Conversions().size(); ++c) {
+    if (halftones_ && page_->conversions[c].out_ink_num == 0)
+      return LogFailure(
+          trace_, QXHR_ERR_PARAM,
+          MessageText("CONV_INFO[%d]: the printer has none of its inks\n", static_cast<int>(c)));
     init.ht_conv_index = static_cast<int32_t>(c);
     init.ht_input_img_is_white = page_->tinted_white[c];
     init.cmm_subtype_proper = subtypes_[c];

@@ -295,6 +295,37 @@ TEST(PageStart, CanBeRepeatedAfterAFailure) {
   }
 }
 
+// Also in a repeat mode, which counts the layers over its pages.
+TEST(PageStart, ThatIsRefusedLeavesTheNextOneAsItWas) {
+  TestHost host({.params = {{kParamRepeatSupported, 1},
+                            {kParamLayerCounter, 0},
+                            {kParamGeometricAllowed, 1},
+                            {kParamGeometric, 0}}});
+  const auto get = [&](int32_t id) {
+    int32_t value = -1, count = 1;
+    host.Must(QXHR_PrvGetValue(host, id, &value, &count));
+    return value;
+  };
+  host.Must(QXHR_StartRepeatMode(host));
+  host.PrintPage({129});
+  host.Must(QXHR_DoRepeat(host));
+  int32_t on = 1;
+  host.Must(QXHR_PrvSetValue(host, kParamGeometric, &on, 1));
+  host.halftone.Answer("HTIF_StartPage", QXHR_ERR_RESOURCE);
+  EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_RESOURCE});
+  EXPECT_EQ(get(kParamLayerCounter), 1);
+  EXPECT_EQ(get(kParamGeometric), 1);
+}
+
+TEST(PageStart, NeedsAnInkForEveryConversion) {
+  TestHost host({.params = {{kParamLayerInks, 200}}});  // lets lists lose what halftoning lacks
+  int32_t inks[] = {200, 201, 202}, yellow = 203;
+  host.Must(QXHR_PrvSetValue(host, kParamHalftoneOutInksetAll, inks, 3));
+  host.conversions.push_back({0, 1, &yellow, 0, 0, nullptr});
+  EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_PARAM});
+  EXPECT_EQ(host.ErrorText(), "CONV_INFO[1]: the printer has none of its inks\n");
+}
+
 TEST(PageStart, NeedsAThread) {
   TestHost host({.params = {{kParamThreadCount, 0}}});
   EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_PARAM});
