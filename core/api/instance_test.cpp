@@ -267,6 +267,13 @@ TEST(Trace, WritesCallsAndDumpsOnlyBandsOnThePage) {
     AREA_INFO area{{0, top, 100, top + 10}, {-1, -1, -1, -1}};
     QXHR_BandOut(instance, 1, &area, 1, &band);
   }
+  {
+    const HostCall from_within(instance->store(), HostCall::kHosts);
+    AREA_INFO area{{0, 0, 100, 10}, {-1, -1, -1, -1}};
+    uint8_t* planes[] = {pixels.data(), pixels.data(), pixels.data(), pixels.data()};
+    BANDBMP_INFO2 refused{planes, 410, 0};
+    EXPECT_EQ(QXHR_BandOut2(instance, 1, &area, 1, &refused, 0), uint32_t{QXHR_ERR_CALL_ORDER});
+  }
   const std::string prefix = instance->trace().logger()->file_prefix;
   ASSERT_NE(prefix, "");
   EXPECT_EQ(std::filesystem::file_size(prefix + "IMG_p1_i0.dat"), 410u * 20);
