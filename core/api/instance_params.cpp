@@ -1,6 +1,7 @@
 // What the host asks and says about parameters and print modes.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "common/file_io.h"
 #include "core/api/instance.h"
@@ -97,10 +98,11 @@ Result QxhrInstance::EnumPmInfoID(int32_t* ids, int32_t* count) {
 Result QxhrInstance::GetPmInfoValue(int32_t mode, int32_t public_id, int32_t* values, int32_t* count) {
   return Run(Operation::kRead, nullptr, [&]() -> Result {
     if (!count) return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "p_data_num = QX_NULL\n");
+    const int32_t room = std::exchange(*count, 0);
     int32_t id;
     if (Result r = store_.ConvertParamID(public_id, &id))
       return Fail(r, "QXHR_GetPmInfoValue : specified wrong ParameterID.\n");
-    if (*count < 0) return QXHR_ERR_PARAM_OUTRANGE;
+    if (room < 0) return QXHR_ERR_PARAM_OUTRANGE;
 
     TdffValue value;
     if (Result r = pmi_.GetPmInfoValue(mode, id, value)) {
@@ -110,7 +112,6 @@ Result QxhrInstance::GetPmInfoValue(int32_t mode, int32_t public_id, int32_t* va
     }
     if (CPRTInfoSet::IsCodeList(id) && value.type != kTdffText)
       value = TdffIntsOf(id, UsedCodes(value.Ints().value_or(std::vector<int32_t>())));
-    const int32_t room = *count;
     *count = static_cast<int32_t>(value.count());
     if (*count == 0) return 0;
     if (!values || room < *count)

@@ -63,6 +63,8 @@ TEST(Creation, ListsTheModesOfItsSpoolType) {
   EXPECT_EQ(modes, (std::vector<int32_t>{2, 3}));
   EXPECT_EQ(QXHR_EnumPmInfoID(instance, modes.data(), &count), 0u);
   EXPECT_EQ(modes, (std::vector<int32_t>{200, 0})) << "only print modes know the second one";
+  EXPECT_NE(QXHR_GetPmInfoValue(instance, 99, 200, modes.data(), &count), 0u) << "no such print mode";
+  EXPECT_EQ(count, 0);
 }
 
 TEST(Reinitialising, KeepsTheInstancesSpoolType) {
