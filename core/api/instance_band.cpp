@@ -29,8 +29,13 @@ Result QxhrInstance::BandOut(int32_t area_num, const AREA_INFO* areas, int32_t b
     for (size_t i = 0; i < static_cast<size_t>(band_num); ++i) {
       const BANDBMP_INFO& band = bands[i];
       if (!band.p_bits) return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "p_bandbmp_info->p_bits = QX_NULL\n");
-      const int32_t count = page_.HostPlaneCount(page_.images[i]);
-      const int64_t pixel = std::max(page_.HostPixelBytes(page_.images[i]), 0);  // below 0: halftoned already
+      const IMAGE_INFO& image = page_.images[i];
+      const int32_t count = page_.HostPlaneCount(image);
+      const int64_t pixel = std::max(page_.HostPixelBytes(image), 0);
+      if (image.data_type != QXHR_DATA_HALFTONED && pixel < count * page_.HostSampleBytes(image))
+        return Fail(QXHR_ERR_PARAM_OUTRANGE,
+                    MessageText("IMAGE_INFO[%d] bytes_for_next_pixel (%d): too few for %d channels\n",
+                                static_cast<int>(i), static_cast<int>(pixel), count));
       for (int32_t j = 0; j < count; ++j) planes[i][static_cast<size_t>(j)] = band.p_bits + j * pixel / count;
       records[i] = {planes[i].data(), band.bytes_for_next_line, band.area_info_index};
     }

@@ -205,6 +205,37 @@ TEST(Bands, PlanesBeginAtTheChannelsOfTheFirstPixel) {
   }
 }
 
+// Where the channels lie side by side; planes may be as far apart as they like.
+TEST(Bands, HaveRoomForAllChannelsInAPixel) {
+  PrintModeFile file = TestModes();
+  file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB}));
+  TestInstance instance(file);
+  ASSERT_EQ(QXHR_StartJob(instance), 0u);
+  const struct {
+    int32_t data_type, pixel_bytes;
+    const char* text;
+  } kCases[] = {
+      {-QXHR_DATA_RGB, 6, ""},
+      {-QXHR_DATA_RGB, 3, "IMAGE_INFO[0] bytes_for_next_pixel (3): too few for 4 channels\n"},
+      {QXHR_DATA_RGB, 2, "IMAGE_INFO[0] bytes_for_next_pixel (2): too few for 4 channels\n"},
+  };
+  for (const auto& c : kCases) {
+    HostPage page;
+    page.images[0].data_type = c.data_type;
+    page.images[0].bytes_for_next_pixel = c.pixel_bytes;
+    ASSERT_EQ(page.Start(instance), 0u) << instance.ErrorText();
+    uint8_t pixels[6000];
+    uint8_t* planes[4] = {pixels, pixels, pixels, nullptr};
+    AREA_INFO area{{0, 0, 100, 10}, {-1, -1, -1, -1}};
+    BANDBMP_INFO band{pixels, 100 * c.pixel_bytes, 0};
+    BANDBMP_INFO2 band2{planes, 100 * c.pixel_bytes, 0};
+    EXPECT_EQ(QXHR_BandOut(instance, 1, &area, 1, &band), *c.text ? uint32_t{QXHR_ERR_PARAM_OUTRANGE} : 0u);
+    EXPECT_EQ(instance.ErrorText(), c.text);
+    EXPECT_EQ(QXHR_BandOut2(instance, 1, &area, 1, &band2, 0), 0u) << instance.ErrorText();
+    EXPECT_EQ(QXHR_EndPage(instance, 1), 0u);
+  }
+}
+
 TEST(Bands, AreRefusedBeforeAnythingIsRead) {
   TestInstance instance;
   HostPage page;

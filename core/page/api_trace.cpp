@@ -219,7 +219,7 @@ void ApiTrace::DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBM
     if (!bands[i].pp_bits) continue;
     const IMAGE_INFO& image = page.images[i];
     const int32_t planes = page.HostPlaneCount(image);
-    const bool interleaved = page.HostPixelBytes(image) >= (image.data_type < 0 ? 2 * planes : planes);
+    const bool interleaved = page.HostPixelBytes(image) >= planes * page.HostSampleBytes(image);
     const std::string name = "_i" + std::to_string(i);
     const DumpSize size = SizeToDump(areas, bands[i].area_info_index, page, i);
     for (int32_t c = 0; c < (interleaved ? 1 : planes); ++c)

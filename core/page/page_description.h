@@ -127,6 +127,7 @@ class HSCtrl : public PageRecords {
   // planes when its pixels hold no object type.
   int32_t HostPlaneCount(const IMAGE_INFO& image) const;
   int32_t HostPixelBytes(const IMAGE_INFO& image) const;  // before ink-amount mode left pixels out
+  static int32_t HostSampleBytes(const IMAGE_INFO& image) { return image.data_type < 0 ? 2 : 1; }
 
   // Lets every record count and point to its own lists. For whoever changes the lists afterwards.
   void AimPointers();
