@@ -1,10 +1,13 @@
 // What the host asks and says about parameters and print modes.
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <utility>
 
 #include "common/file_io.h"
 #include "core/api/instance.h"
+#include "core/pipeline/page_images.h"
+#include "core/pipeline/sample_reducer.h"
 
 using namespace qxhr;
 
@@ -127,19 +130,29 @@ Result QxhrInstance::PrvPrepareReqResource() const {
   return store_.Int(kParamPrintModeIndex) ? 0 : QXHR_ERR_PARAM;
 }
 
+// The samples are pixels of the first conversion's image, their channels side by side also on a page of
+// planes.
 Result QxhrInstance::PrvGetIDFData1(void** output, const QXHR_IDF_INPUT& input) {
-  const int32_t step = page_.images[0].bytes_for_next_pixel;
-  if (step == 0) return QXHR_ERR_INTERNAL;
-  const int32_t samples = step > 0 ? input.size / step : 0;  // below 0: halftoned already
-  if (samples <= 0) return 0;
+  const auto number = static_cast<size_t>(page_.conversions[0].image_index);
+  const IMAGE_INFO& image = page_.images[number];
+  if (image.data_type == QXHR_DATA_HALFTONED) return 0;
+  const auto channels = page_.image_codes[number].list();
+  const auto colours = static_cast<int32_t>(
+      std::ranges::count_if(channels, [](int32_t code) { return code != kObjectTypeChannel; }));
+  const int32_t bytes = page_.HostSampleBytes(image);
+  const int32_t step = std::max({page_.HostPixelBytes(image), colours * bytes, 1});
+  if (input.size < step) return 0;
   if (!input.data || !*output) return QXHR_ERR_INTERNAL;
   if (Result r = NeedJobCtrl()) return r;
+
   auto* to = static_cast<uint8_t*>(*output);
   const auto* from = static_cast<const uint8_t*>(input.data);
-  for (int32_t i = 0; i < samples; ++i) {
-    if (Result r = PageCtrl().GetIDFData1(to, from)) return r;
+  for (int32_t left = input.size / step; left > 0; --left, from += step) {
+    std::array<uint8_t, kMaxCodes> pixel{};  // the module takes 8 bits a channel
+    for (int32_t i = 0; i < colours; ++i)
+      pixel[static_cast<size_t>(i)] = bytes == 1 ? from[i] : ReduceSample(from + 2 * i, kNearestLevel);
+    if (Result r = PageCtrl().GetIDFData1(to, pixel.data())) return r;
     to += page_.conversions[0].out_ink_num;
-    from += step;
   }
   return 0;
 }

@@ -264,25 +264,52 @@ TEST(Bands, AreRefusedBeforeAnythingIsRead) {
   EXPECT_EQ(QXHR_BandOut(instance, 1, nullptr, 1, &band), kNull);
 }
 
-TEST(ColourSamples, AreCountedByThePagesPixels) {
+// The job controller answers the first byte that it gets of each.
+TEST(ColourSamples, AreAsLongAsTheirChannels) {
   PrintModeFile file = TestModes();
-  file.Define(IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, QXHR_DATA_HALFTONED}));
+  file.Define(IntsParam(kParamSupportedDataTypes,
+                        {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_MONO, QXHR_DATA_HALFTONED}));
+  file.Define(IntsParam(kParamSupportedChannelCodes, {QXHR_CH_RGB, QXHR_CH_MARKED_MONO, 200}));
   TestInstance instance(file);
-  HostPage page;
-  uint8_t samples[9] = {1, 2, 3, 4, 5, 6, 7, 8, 9}, inks[12] = {};
+  uint8_t samples[12] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, inks[16];
   const auto convert = [&](int32_t size) {
+    std::fill(std::begin(inks), std::end(inks), uint8_t{99});
     void* output = inks;
     QXHR_IDF_INPUT input{samples, size};
     return QXHR_PrvGetIDFData1(instance, &output, &input);
   };
   ASSERT_EQ(QXHR_StartJob(instance), 0u);
   EXPECT_EQ(convert(9), Result{QXHR_ERR_CALL_ORDER});
-  ASSERT_EQ(page.Start(instance), 0u) << instance.ErrorText();
-  EXPECT_EQ(convert(9), 0u);
-  EXPECT_EQ(std::vector<uint8_t>(inks, inks + 12),
-            (std::vector<uint8_t>{1, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 0}));
-  EXPECT_EQ(QXHR_EndPage(instance, 1), 0u);
+  const struct {
+    const char* name;
+    int32_t data_type, pixel_bytes;
+    std::vector<uint8_t> answers;
+    bool behind_mask = false;
+  } kCases[] = {
+      {"pixels with object types", QXHR_DATA_RGB, 4, {1, 5, 9}},
+      {"planes", QXHR_DATA_RGB, 1, {1, 4, 7, 10}},
+      {"16 bits, as the nearest of 8", -QXHR_DATA_RGB, 6, {2, 8}},
+      {"planes of 16 bits", -QXHR_DATA_RGB, 2, {2, 8}},
+      {"of a picture behind a mask", QXHR_DATA_RGB, 3, {1, 4, 7, 10}, true},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    HostPage page;
+    int32_t mask = QXHR_CH_MARKED_MONO;
+    page.images[0].data_type = c.data_type;
+    page.images[0].bytes_for_next_pixel = c.pixel_bytes;
+    if (c.behind_mask)
+      page.images.insert(page.images.begin(), {360, 360, 100, 50, QXHR_DATA_MONO, 1, &mask, 1});
+    page.conversions[0].image_index = c.behind_mask;
+    ASSERT_EQ(page.Start(instance), 0u) << instance.ErrorText();
+    EXPECT_EQ(convert(12), 0u);
+    std::vector<uint8_t> answers;
+    for (size_t i = 0; i < std::size(inks) && inks[i] != 99; i += 4) answers.push_back(inks[i]);
+    EXPECT_EQ(answers, c.answers);
+    EXPECT_EQ(QXHR_EndPage(instance, 1), 0u);
+  }
 
+  HostPage page;
   page.channels[0] = 200;  // halftoned pixels have no size in bytes
   page.images[0] = {720, 720, 100, 50, QXHR_DATA_HALFTONED, 1, page.channels.data(), -1};
   ASSERT_EQ(page.Start(instance), 0u) << instance.ErrorText();
