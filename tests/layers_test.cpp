@@ -146,6 +146,17 @@ TEST(InkLayers, LimitInksAndMakeOneOfTheOthers) {
   }
 }
 
+// Masks are no pictures: single inks would take turns.
+TEST(Layers, AllPrintAPictureBehindMasks) {
+  const auto mark = [](int, int) { return 1; };
+  for (const int32_t code : {int32_t{QXHR_CH_CONVERSION}, int32_t{QXHR_CH_MARKED_MONO}}) {
+    SampleHost host({.mode = kTwoLayers, .threads = 3});
+    EXPECT_EQ(CountDots(Print(host, {{QXHR_DATA_MONO, {code}, mark}, Grey(128)}, {{1, {QXHR_INKS_ALL}}})),
+              (Dots{3280, 3280, 3280, 6077}))
+        << code;
+  }
+}
+
 TEST(ConversionChannels, ChoosePixelByPixel) {
   int32_t conversions[] = {0, 1}, values[] = {0, 1};
   SampleHost host({.mode = kPlain, .threads = 3});

@@ -204,9 +204,11 @@ HTIF_DO_PARAM HalftoneStageStacked::HandOver(const HTIF_DO_PARAM& lines, const H
   return pair;
 }
 
-// On pages made of single inks the images take turns.
+// On pages made of single inks the images take turns. Layers go by the images' numbers, masks included.
 bool HalftoneStageStacked::Prints(size_t layer, size_t conversion) const {
-  const int32_t type = images_->images[0].data_type;
+  const auto images = std::span(images_->images).first(static_cast<size_t>(images_->count));
+  const auto picture = std::ranges::find_if(images, IsPicture);
+  const int32_t type = (picture == images.end() ? images.begin() : picture)->data_type;
   const bool take_turns = layer_count_ > 1 && (type == QXHR_DATA_INKS || type == QXHR_DATA_MONO);
   const auto image = static_cast<size_t>(page_->conversions[conversion].image_index);
   return !take_turns || layer % 2 == image % 2;

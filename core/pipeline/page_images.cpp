@@ -1,6 +1,18 @@
 #include "core/pipeline/page_images.h"
 
+#include <cstdlib>
+
 namespace qxhr {
+
+bool HasObjectTypes(const IMAGE_INFO& image) {
+  return std::abs(image.data_type) == QXHR_DATA_MONO && image.p_data_ch_code[0] == kObjectTypeChannel;
+}
+
+bool IsPicture(const IMAGE_INFO& image) {
+  const int32_t code = image.p_data_ch_code[0];
+  const bool is_mask = code == QXHR_CH_CONVERSION || code == QXHR_CH_MARKED_MONO;
+  return !HasObjectTypes(image) && !is_mask;
+}
 
 PageImages::PageImages(const HSCtrl& page) : count(page.image_count), images(page.images) {
   for (size_t i = 0; i < static_cast<size_t>(count); ++i) {
