@@ -97,10 +97,12 @@ class HalftoneStage {
       first_row = its_first_row;
       std::ranges::fill(layers, ConversionRows{});
     }
-    // Conversion 0's, where it prints: every other conversion has as many.
+    // Those of the first conversion that has any: the others then have as many, or none.
     const HTIF_DO_OUTPUT& Lines() const {
-      const auto lines = [](const ConversionRows& layer) { return layer[0].outputLineNum; };
-      return (*std::ranges::max_element(layers, {}, lines))[0];
+      for (size_t conversion = 0; conversion < kMaxConversions; ++conversion)
+        for (const ConversionRows& layer : layers)
+          if (layer[conversion].outputLineNum > 0) return layer[conversion];
+      return layers[0][0];
     }
   };
 

@@ -41,6 +41,34 @@ TEST(OutputGroups, PrintTheirInksOfTheirConversions) {
   }
 }
 
+// The printer may know kinds of images that bands don't bring.
+TEST(Conversions, PrintBesideOneWithoutABitmap) {
+  for (const int32_t layers : {0, 2}) {
+    SCOPED_TRACE(layers);
+    TestHost host({.params = {{kParamThreadCount, 4}, {kParamStackedLayerCount, layers}}});
+    host.PrintPage({65});
+    const TestHost::Rows alone = host.rows;
+
+    int32_t types[] = {QXHR_DATA_RGB, QXHR_DATA_INKS}, cyan = 201;
+    host.Must(QXHR_PrvSetValue(host, kParamSupportedDataTypes, &types[0], 1));
+    host.Must(QXHR_PrvSetValue(host, kParamSupportedDataTypes2, &types[1], 1));
+    host.images.push_back({720, 720, 30, 129, QXHR_DATA_INKS, 1, &cyan, 1});
+    host.conversions.insert(host.conversions.begin(), {1, 1, &cyan, 0, 0, nullptr});
+    host.Must(host.StartPage());
+    for (const auto& [top, bottom] : {std::pair{0, 65}, {65, 129}}) {
+      std::vector<uint8_t> pixels;
+      for (int32_t y = top; y < bottom; ++y)
+        for (int32_t x = 0; x < 120; ++x) pixels.push_back(host.byte_at(x, y));
+      uint8_t* planes[] = {&pixels[0], &pixels[1], &pixels[2], &pixels[3]};
+      AREA_INFO area{{0, top, 30, bottom}, {-1, -1, -1, -1}};
+      BANDBMP_INFO2 bitmap{planes, 120, 0};
+      host.Must(QXHR_BandOut2(host, 1, &area, 1, &bitmap, 0));
+    }
+    host.Must(QXHR_EndPage(host, 1));
+    EXPECT_EQ(host.rows, alone);
+  }
+}
+
 TEST(HalftonedImages, PassBitByBit) {
   TestHost host({.params = {{kParamThreadCount, 4}}});
   int32_t all = QXHR_INKS_ALL;

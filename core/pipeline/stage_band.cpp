@@ -62,13 +62,18 @@ Result HalftoneStage::Flush() {
   return 0;
 }
 
-// Only one module can keep rows: every share but the last ends with a whole group.
+// Only one thread's modules can keep rows: every share but the last ends with a whole group. They all keep as
+// many, but those whose images have no lines.
 Result HalftoneStage::FindKeptRows(KeptRows& kept) {
-  for (size_t t = 0; t < InstanceThreads() && kept.count == 0; ++t) {
-    uint32_t count = 0;
-    void* instance = conversions_[0].threads[t].conversion.handle;
-    if (Result r = module_->GetUnprocessedLineNum(instance, &count)) return r | kFromHalftone;
-    if (count > 0) kept = {static_cast<int32_t>(t), static_cast<int32_t>(count)};
+  for (size_t t = 0; t < InstanceThreads(); ++t) {
+    for (const Conversion& conversion : Conversions()) {
+      uint32_t count = 0;
+      void* instance = conversion.threads[t].conversion.handle;
+      if (Result r = module_->GetUnprocessedLineNum(instance, &count)) return r | kFromHalftone;
+      if (count == 0) continue;
+      kept = {static_cast<int32_t>(t), static_cast<int32_t>(count)};
+      return 0;
+    }
   }
   return 0;
 }
