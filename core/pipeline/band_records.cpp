@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <span>
 #include <string>
+#include <vector>
 
+#include "common/byte_reader.h"
 #include "common/file_io.h"
 #include "core/output/failure.h"
+#include "core/params/param_store.h"
+#include "core/pipeline/page_images.h"
 
 namespace qxhr {
 namespace {
@@ -75,6 +79,32 @@ Result CheckClipRect(const QxhrRect& clip, int32_t width, int32_t height, int32_
 Result CheckHeight(const char* text, int32_t first, int32_t height, int32_t area, ApiTrace& trace) {
   if (height == first) return 0;
   return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE, MessageText(text, 0, first, area, height));
+}
+
+// Is anything of the conversion's switched by this image? Records are {image, conversion, ink, value}.
+bool IsSwitchedBy(const HSCtrl& page, int32_t image, int32_t conversion) {
+  constexpr uint64_t kRecord = 16;
+  const ByteReader records(page.store->Reader().Bytes(kParamSwitchPositions));
+  for (uint64_t at = 0; records.Holds(at, kRecord); at += kRecord)
+    if (records.I32(at) == image && records.I32(at + 4) == conversion) return true;
+  return false;
+}
+
+// The planes beside a conversion's own image that the halftone module reads for it.
+std::vector<int32_t> MasksOf(const HSCtrl& page, int32_t conversion) {
+  std::vector<int32_t> images;
+  for (size_t i = 0; i < page.ccc.size(); ++i)
+    if (Contains(page.ccc_conversions[i], conversion)) images.push_back(page.ccc[i].image_index);
+  for (const int32_t image : page.marked_images.list())
+    if (IsSwitchedBy(page, image, conversion)) images.push_back(image);
+  for (int32_t image = 0; image < page.image_count; ++image)
+    if (HasObjectTypes(page.images[static_cast<size_t>(image)])) images.push_back(image);
+  return images;
+}
+
+bool Covers(const QxhrRect& outer, const QxhrRect& inner) {
+  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
+         outer.bottom >= inner.bottom;
 }
 
 }  // namespace
@@ -201,6 +231,32 @@ void BandRecords::PlaceClips() {
 void BandRecords::CutAbove(int32_t line) {
   const int32_t lines = line - areas[0].clip_rect.top;
   for (AREA_INFO& area : areas) area.clip_rect.top += std::max(lines, 0);
+}
+
+Result BandRecords::CheckMasks(const HSCtrl& page, ApiTrace& trace) const {
+  for (int32_t conversion = 0; conversion < page.conversion_count; ++conversion) {
+    const int32_t image = page.conversions[static_cast<size_t>(conversion)].image_index;
+    const BANDBMP_INFO2* printed = BitmapOf(image);
+    if (!printed) continue;
+    for (const int32_t other : MasksOf(page, conversion)) {
+      const BANDBMP_INFO2* mask = BitmapOf(other);
+      if (mask && !Covers(AreaOf(*mask).band_rect, AreaOf(*printed).clip_rect))
+        return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE,
+                          MessageText("p_area_info[%d]: image [%d] lies beside a part of image [%d]\n",
+                                      mask->area_info_index, other, image));
+    }
+  }
+  return 0;
+}
+
+uint8_t* BandRecords::PlaneFrom(const BANDBMP_INFO2& bitmap, int32_t pixel_bytes, int32_t x,
+                                int32_t y) const {
+  if (!bitmap.pp_bits[0]) return nullptr;
+  const QxhrRect& area = AreaOf(bitmap).band_rect;
+  const int64_t distance =
+      int64_t{y - area.top} * bitmap.bytes_for_next_line + int64_t{x - area.left} * pixel_bytes;
+  return reinterpret_cast<uint8_t*>(reinterpret_cast<uintptr_t>(bitmap.pp_bits[0]) +
+                                    static_cast<uintptr_t>(distance));
 }
 
 }  // namespace qxhr

@@ -28,6 +28,8 @@ struct BandRecords {
   void PlaceClips();
   // Takes lines away that went out before.
   void CutAbove(int32_t line);
+  // Masks and object types lie wherever a conversion that they serve prints.
+  Result CheckMasks(const HSCtrl& page, ApiTrace& trace) const;
 
   const AREA_INFO& AreaOf(const BANDBMP_INFO2& bitmap) const {
     return areas[static_cast<size_t>(bitmap.area_info_index)];
@@ -36,6 +38,9 @@ struct BandRecords {
   const BANDBMP_INFO2* BitmapOf(int32_t image) const {
     return static_cast<size_t>(image) < bitmap_count ? &bitmaps[static_cast<size_t>(image)] : nullptr;
   }
+  // The bitmap's only plane from this place of the page on. Left of or above its area there is nothing to
+  // read.
+  uint8_t* PlaneFrom(const BANDBMP_INFO2& bitmap, int32_t pixel_bytes, int32_t x, int32_t y) const;
 
   size_t area_count;
   size_t bitmap_count;

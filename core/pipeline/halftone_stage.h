@@ -58,6 +58,7 @@ class HalftoneStage {
   std::span<const int32_t> inks() const { return page_->ht_out_inks.list(); }  // one plane each in rows()
   std::span<const uint8_t> plane_indices() const { return plane_indices_; }    // the module's numbers of them
   bool in_layers() const { return in_layers_; }
+  bool halftones() const { return halftones_; }
   size_t layers() const { return in_layers_ ? layer_count_ : 0; }  // of this page
 
  protected:
@@ -154,6 +155,11 @@ class HalftoneStage {
  private:
   TableBlock tables_{module_};
 
+  // Images that choose the conversion pixel by pixel, then those that switch its inks off.
+  struct Masks {
+    std::vector<BANDBMP_INFO2> bitmaps;
+    std::vector<uint8_t*> planes;  // one each
+  };
   struct KeptRows {
     int32_t thread = 0;
     int32_t count = 0;  // 0: no module keeps any
@@ -176,8 +182,8 @@ class HalftoneStage {
   int32_t Percent() const;
   Result SizeBuffers(int64_t rows);
   Result HalftoneShare(const BandRecords& band, const LineShare& lines, ShareRows& share);
-  HTIF_DO_PARAM DescribeShare(const BandRecords& band, const CONV_INFO& conversion, const LineShare& share);
-  void ListConversionPlanes(const BandRecords& band);
+  HTIF_DO_PARAM DescribeShare(const BandRecords& band, size_t conversion, const LineShare& share);
+  void PlaceMasks(const BandRecords& band);
   Result CopyHalftoned(const HTIF_DO_PARAM& share, size_t conversion, HTIF_DO_OUTPUT& rows) const;
   HTIF_DO_OUTPUT NextRows(size_t conversion, size_t layer, const ShareRows& share);
   Result AddRows(size_t conversion, const HTIF_DO_OUTPUT& rows, int32_t first_row, HTIF_DO_OUTPUT& done);
@@ -186,8 +192,7 @@ class HalftoneStage {
 
   std::vector<uint8_t> group_rows_;  // laid out like the conversions' rows, for every layer and output group
   std::array<ShareRows, kMaxThreads> shares_;
-  std::vector<BANDBMP_INFO2> ccc_bitmaps_;  // of the images that choose the conversion pixel by pixel
-  std::vector<BANDBMP_INFO2> marked_bitmaps_;
+  std::array<Masks, kMaxConversions> masks_;
   std::array<uint8_t, kMaxCodes> plane_indices_{};
 
   std::array<int32_t, kMaxConversions> subtypes_{};  // the screens of each conversion

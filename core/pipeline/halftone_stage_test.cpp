@@ -7,6 +7,7 @@
 
 #include "core/pipeline/halftone_stage_normal.h"
 #include "core/pipeline/layer_subtypes.h"
+#include "core/pipeline/page_images.h"
 #include "core/pipeline/test_host.h"
 
 namespace qxhr {
@@ -66,6 +67,90 @@ TEST(Conversions, PrintBesideOneWithoutABitmap) {
     }
     host.Must(QXHR_EndPage(host, 1));
     EXPECT_EQ(host.rows, alone);
+  }
+}
+
+// A black picture and a plane that says where it prints, which inks, or what objects there are.
+class MaskedPage : public TestHost {
+ public:
+  MaskedPage(int32_t code, const TestJob& job) : TestHost(job), code_(code) {
+    Set(kParamSupportedDataTypes, {QXHR_DATA_RGB, QXHR_DATA_INKS, QXHR_DATA_MONO});
+    Set(kParamSupportedChannelCodes, {QXHR_CH_RGB, QXHR_INKS_ALL, code});
+    int32_t switches[] = {1, 0, 203, 1};  // image, conversion, ink, value
+    Must(QXHR_PrvSetValue(*this, kParamSwitchPositions, switches, 4));
+    uint8_t object_inks[] = {4, 1, 1, 0, 0, 0, 255, 0};
+    if (code == kObjectTypeChannel) Must(QXHR_PrvSetValue(*this, kParamSpotColorTable, object_inks, 8));
+    images[0] = {600, 600, 32, 20, QXHR_DATA_RGB, 1, images[0].p_data_ch_code, 3};
+    images.push_back({600, 600, 32, 20, QXHR_DATA_MONO, 1, &code_, 1});
+    if (code != QXHR_CH_CONVERSION) return;
+    base.color_conv_ch_info_num = 1;
+    base.p_color_conv_ch_info = &channel_;
+  }
+
+  // The picture's lines 4 to 10 between the columns 8 and 24.
+  uint32_t Band(const QxhrRect& mask_area) {
+    AREA_INFO areas[] = {{{8, 2, 24, 12}, {0, 2, 16, 8}}, {mask_area, {0, 0, 1, 6}}};
+    const int32_t pitch = 16 * images[0].bytes_for_next_pixel;
+    const uint8_t black = images[0].data_type == QXHR_DATA_RGB ? 0 : 255;
+    std::vector<uint8_t> picture(static_cast<size_t>(pitch) * 10, black), mask;  // what the areas have
+    mask.reserve(1);
+    for (int32_t y = mask_area.top; y < mask_area.bottom; ++y)
+      for (int32_t x = mask_area.left; x < mask_area.right; ++x)
+        mask.push_back((x * 3 + y * 5) % 7 < 3 ? (code_ == kObjectTypeChannel ? 0xFF : 1) : 0);
+    BANDBMP_INFO bitmaps[] = {{picture.data(), pitch, 0}, {mask.data(), mask_area.right - mask_area.left, 1}};
+    return QXHR_BandOut(*this, 2, areas, 2, bitmaps);
+  }
+
+ private:
+  void Set(int32_t id, std::vector<int32_t> values) {
+    Must(QXHR_PrvSetValue(*this, id, values.data(), static_cast<int32_t>(values.size())));
+  }
+
+  int32_t code_, conversion_ = 0, value_ = 1;
+  CCC channel_{1, 1, &conversion_, &value_};
+};
+
+TEST(Masks, LieWhereTheirOwnAreaSays) {
+  for (const int32_t code : {int32_t{QXHR_CH_CONVERSION}, int32_t{QXHR_CH_MARKED_MONO}, kObjectTypeChannel}) {
+    SCOPED_TRACE(code);
+    MaskedPage host(code, {.params = {{kParamThreadCount, 2}}, .real_halftone = true});
+    TestHost::Rows rows;
+    for (const QxhrRect& area : {QxhrRect{8, 2, 24, 12}, {0, 0, 32, 10}, {8, 4, 24, 14}, {3, 1, 24, 11}}) {
+      host.Must(host.StartPage());
+      for (const QxhrRect& beside : {QxhrRect{9, 2, 24, 12}, {8, 2, 23, 12}, {8, 5, 24, 15}}) {
+        EXPECT_EQ(host.Band(beside), uint32_t{QXHR_ERR_PARAM_OUTRANGE});
+        EXPECT_EQ(host.ErrorText(), "p_area_info[1]: image [1] lies beside a part of image [0]\n");
+      }
+      host.Must(host.Band(area));
+      host.Must(QXHR_EndPage(host, 1));
+      if (rows.empty()) rows = host.rows;
+      EXPECT_EQ(host.rows, rows) << area.left << " " << area.top;
+    }
+    ASSERT_EQ(rows.size(), 6u);
+    EXPECT_NE(rows.at(4), rows.at(5)) << "the mask counts";
+  }
+}
+
+// There the picture's dots are counted in its clip, which has become its area.
+TEST(Masks, LieThereAlsoForTheInkEstimateOfPixels) {
+  MaskedPage host(QXHR_CH_CONVERSION, {.params = {{kParamPrintableWidth, 0},
+                                                  {kParamPrintableHeight, 0},
+                                                  {kParamRightMargin, 0},
+                                                  {kParamBottomMargin, 0},
+                                                  {kParamSpotColorMode, 1},
+                                                  {kParamDotCountMode, 1}},
+                                       .spool_type = QXHR_SPOOL_VSL3,
+                                       .real_halftone = true});
+  int32_t all = QXHR_INKS_ALL;
+  host.images[0] = {600, 600, 32, 20, QXHR_DATA_INKS, 1, &all, 4};
+  for (const QxhrRect& area : {QxhrRect{8, 2, 24, 12}, {0, 0, 32, 10}}) {
+    host.Must(host.StartPage());
+    host.Must(host.Band(area));
+    host.Must(QXHR_EndPage(host, 1));
+    std::vector<uint64_t> dots(4);
+    int32_t bytes = 32;
+    host.Must(QXHR_PrvGetValue(host, kParamJobRawDotCount, dots.data(), &bytes));
+    EXPECT_EQ(dots, std::vector<uint64_t>(4, 41)) << area.left;
   }
 }
 

@@ -145,6 +145,8 @@ Result JobCtrl::BandOut(const Band& host_band) {
   band.PlaceClips();
   band.CutAbove(next_line_);
   if (band.areas[0].clip_rect.top >= band.areas[0].clip_rect.bottom) return 0;
+  if (stage_->halftones())
+    if (Result r = band.CheckMasks(*page_, trace_)) return r;
   // From here on a failure leaves modules and output further on: the band can't be sent again.
   failed_ = CatchAll([&] { return PrintBand(band); });
   return failed_;

@@ -143,16 +143,17 @@ Result JobCtrlVsl3::CountDots(BandRecords& band) {
   return Output();
 }
 
-// The raster holds the image's clip. Planes that go with it begin there, too.
+// The raster holds the image's clip. Planes of the same area begin there, too.
 void JobCtrlVsl3::ShowInkPixels(BandRecords& band) {
   const auto image = static_cast<size_t>(pixels_.ink_image());
-  AREA_INFO& area = band.areas[static_cast<size_t>(band.bitmaps[image].area_info_index)];
+  const int32_t its_area = band.bitmaps[image].area_info_index;
+  AREA_INFO& area = band.areas[static_cast<size_t>(its_area)];
   const int64_t right = area.clip_rect.left - area.band_rect.left;
   const int64_t down = area.clip_rect.top - area.band_rect.top;
   area.band_rect = area.clip_rect;
   for (size_t i = 0; i < band.bitmap_count; ++i)
     for (uint8_t*& plane : band.planes[i])
-      if (plane)
+      if (plane && band.bitmaps[i].area_info_index == its_area)
         plane += right * images_.images[i].bytes_for_next_pixel + down * band.bitmaps[i].bytes_for_next_line;
 
   band.planes[image].fill(nullptr);

@@ -29,7 +29,7 @@ Result HalftoneStage::Halftone(const BandRecords& band) {
   int64_t rows = rect.bottom - rect.top;
   if (!ink_amounts_) rows = (rows * resolution_y_ + resolution - 1) / resolution;
   if (Result r = SizeBuffers(rows)) return r;
-  ListConversionPlanes(band);
+  PlaceMasks(band);
 
   KeptRows kept;
   if (Result r = FindKeptRows(kept)) return r;
@@ -118,7 +118,7 @@ Result HalftoneStage::SizeBuffers(int64_t rows) {
 Result HalftoneStage::HalftoneShare(const BandRecords& band, const LineShare& lines, ShareRows& share) {
   share.Begin(lines.thread, lines.first_row);
   for (size_t c = 0; c < Conversions().size(); ++c) {
-    HTIF_DO_PARAM record = DescribeShare(band, page_->conversions[c], lines);
+    HTIF_DO_PARAM record = DescribeShare(band, c, lines);
     const bool is_halftoned = ImageOf(c).data_type == QXHR_DATA_HALFTONED;
     const auto copy = [&](HTIF_DO_OUTPUT& rows) { return CopyHalftoned(record, c, rows); };
     if (Result r = is_halftoned ? Collect(c, 0, share, copy) : HalftoneLines(c, record, share)) return r;
@@ -128,12 +128,12 @@ Result HalftoneStage::HalftoneShare(const BandRecords& band, const LineShare& li
 }
 
 // Positions are lines on the paper: of the page, or in banner mode of all pages so far.
-HTIF_DO_PARAM HalftoneStage::DescribeShare(const BandRecords& band, const CONV_INFO& conversion,
+HTIF_DO_PARAM HalftoneStage::DescribeShare(const BandRecords& band, size_t conversion,
                                            const LineShare& share) {
   HTIF_DO_PARAM lines{};
-  const BANDBMP_INFO2* bitmap = band.BitmapOf(conversion.image_index);
+  const BANDBMP_INFO2* bitmap = band.BitmapOf(page_->conversions[conversion].image_index);
   if (!bitmap) return lines;
-  const IMAGE_INFO& image = images_->images[static_cast<size_t>(conversion.image_index)];
+  const IMAGE_INFO& image = ImageOf(conversion);
   const AREA_INFO& area = band.AreaOf(*bitmap);
   const int32_t first = area.clip_rect.top + share.top;
   const int64_t skipped = first - area.band_rect.top;  // lines of the band above the share
@@ -149,38 +149,51 @@ HTIF_DO_PARAM HalftoneStage::DescribeShare(const BandRecords& band, const CONV_I
 
   // The plane of object types: one of the image's channels, or an image of its own.
   const auto set_intent = [&](uint8_t* plane, const BANDBMP_INFO2& source, const IMAGE_INFO& of) {
-    lines.intentData = LineOf(plane, skipped, source.bytes_for_next_line);
+    lines.intentData = plane;
     lines.intentBpl = static_cast<uint32_t>(source.bytes_for_next_line);
     lines.intentPixelBytes = of.bytes_for_next_pixel;
   };
   for (int32_t c = 0; c < image.data_ch_num; ++c) {
     lines.inputData[c] = LineOf(bitmap->pp_bits[c], skipped, lines.bpl);
-    if (image.p_data_ch_code[c] == kObjectTypeChannel) set_intent(bitmap->pp_bits[c], *bitmap, image);
+    if (image.p_data_ch_code[c] == kObjectTypeChannel) set_intent(lines.inputData[c], *bitmap, image);
   }
   for (int32_t i = images_->count - 1; i >= 0; --i) {
     const IMAGE_INFO& other = images_->images[static_cast<size_t>(i)];
     const BANDBMP_INFO2* source = band.BitmapOf(i);
-    if (source && other.data_type == QXHR_DATA_MONO && other.p_data_ch_code[0] == kObjectTypeChannel)
-      set_intent(source->pp_bits[0], *source, other);
+    if (source && HasObjectTypes(other))
+      set_intent(band.PlaneFrom(*source, other.bytes_for_next_pixel, area.band_rect.left, first), *source,
+                 other);
   }
 
-  lines.cccNum = static_cast<int32_t>(ccc_bitmaps_.size());
-  lines.cccSource = ccc_bitmaps_.data();
-  lines.switchSourceNum = static_cast<int32_t>(marked_bitmaps_.size());
-  lines.switchSource = marked_bitmaps_.data();
-  lines.ccc_yOffset = lines.switch_yOffset = page_top_ + area.band_rect.top;
+  Masks& masks = masks_[conversion];
+  lines.cccNum = static_cast<int32_t>(page_->ccc.size());
+  lines.cccSource = masks.bitmaps.data();
+  lines.switchSourceNum = page_->marked_images.count;
+  lines.switchSource = masks.bitmaps.data() + lines.cccNum;
+  lines.ccc_yOffset = lines.switch_yOffset = page_top_ + area.clip_rect.top;
   return lines;
 }
 
-void HalftoneStage::ListConversionPlanes(const BandRecords& band) {
-  const auto bitmap_of = [&](int32_t image) {
-    const BANDBMP_INFO2* bitmap = band.BitmapOf(image);
-    return bitmap ? *bitmap : BANDBMP_INFO2{};
-  };
-  ccc_bitmaps_.clear();
-  for (const CCC& channel : page_->ccc) ccc_bitmaps_.push_back(bitmap_of(channel.image_index));
-  marked_bitmaps_.clear();
-  for (const int32_t image : page_->marked_images.list()) marked_bitmaps_.push_back(bitmap_of(image));
+// The module knows one place for them all: where the conversion's own image is printed.
+void HalftoneStage::PlaceMasks(const BandRecords& band) {
+  std::vector<int32_t> images;
+  for (const CCC& channel : page_->ccc) images.push_back(channel.image_index);
+  for (const int32_t image : page_->marked_images.list()) images.push_back(image);
+  for (size_t c = 0; c < Conversions().size(); ++c) {
+    const BANDBMP_INFO2* printed = band.BitmapOf(page_->conversions[c].image_index);
+    Masks& masks = masks_[c];
+    masks.bitmaps.assign(images.size(), {});
+    masks.planes.assign(images.size(), nullptr);
+    for (size_t i = 0; printed && i < images.size(); ++i) {
+      const BANDBMP_INFO2* mask = band.BitmapOf(images[i]);
+      if (!mask) continue;
+      const AREA_INFO& area = band.AreaOf(*printed);
+      masks.planes[i] =
+          band.PlaneFrom(*mask, images_->images[static_cast<size_t>(images[i])].bytes_for_next_pixel,
+                         area.band_rect.left, area.clip_rect.top);
+      masks.bitmaps[i] = {&masks.planes[i], mask->bytes_for_next_line, mask->area_info_index};
+    }
+  }
 }
 
 // Lines that the host halftoned itself, at the rows' resolution.

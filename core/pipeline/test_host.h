@@ -128,6 +128,7 @@ class TestHost {
       file.Define(IntsParam(kParamSupportedResolutions, {300, 300}));
       file.Define(IntsParam(kParamInksetRgb, {0, 1, 2}));
       file.Define(IntsParam(kParamInksetCmyk, {4, 5, 6, 7}));
+      for (const int32_t id : {kParamSwitchPositions, kParamSpotColorTable}) file.Define(BytesParam(id));
       for (int32_t id = kParamBrightness; id <= kParamBlueStrength; ++id) file.Define(IntParam(id, 0));
       const std::pair<int32_t, int32_t> kValues[] = {
           {kParamPrintResX, 600},    {kParamPrintResY, 600},   {kParamHalftoneResX, 600},
