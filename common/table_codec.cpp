@@ -4,6 +4,7 @@
 #include <new>
 
 #include "common/byte_reader.h"
+#include "common/byte_writer.h"
 #include "common/packed_stream.h"
 
 namespace qxhr {
@@ -11,10 +12,6 @@ namespace {
 
 // The formats know no larger tables, and a 32-bit process could not even ask for one.
 constexpr uint64_t kMostBytes = INT32_MAX;
-
-void PutU32(std::vector<uint8_t>* bytes, uint32_t value) {
-  for (int shift = 0; shift < 32; shift += 8) bytes->push_back(static_cast<uint8_t>(value >> shift));
-}
 
 // --- Colour tables
 
@@ -123,14 +120,12 @@ int32_t LutCodec_EncodeBlob(std::span<const uint8_t> table, std::vector<uint8_t>
   if (!IsPacked(table)) {
     const bool container = table[0] == 'Q' && table[1] == 'X';
     if (container && !Rearrange(result, NodeOrder::kPlanar)) return kLutErrorData;
-    std::vector<uint8_t> stream;
-    PutU32(&stream, static_cast<uint32_t>(table.size()));
+    std::vector<uint8_t> stream = ByteWriter().U32(table.size()).Take();
     PackStream(result, &stream);
     if (stream.size() < table.size()) {
-      result.assign(std::begin(kPackedTableStart), std::end(kPackedTableStart));
-      result.push_back(container ? kPlanarMark : kPlainMark);
-      PutU32(&result, static_cast<uint32_t>(stream.size()));
-      result.insert(result.end(), stream.begin(), stream.end());
+      ByteWriter packed;
+      packed.Bytes(kPackedTableStart).U8(container ? kPlanarMark : kPlainMark);
+      result = packed.U32(stream.size()).Bytes(stream).Take();
     } else {
       result.assign(table.begin(), table.end());
     }

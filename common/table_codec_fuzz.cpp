@@ -1,15 +1,14 @@
 // Packed tables and nozzle-mapping resources from files: any bytes give a code or a result.
 #include <cstdlib>
 
+#include "common/byte_writer.h"
 #include "common/table_codec.h"
 
 using Bytes = std::vector<uint8_t>;
 
 // The input behind a good header, so that it is read as a stream.
-static Bytes WithHeader(Bytes header, std::span<const uint8_t> stream) {
-  for (int shift = 0; shift < 32; shift += 8) header.push_back(static_cast<uint8_t>(stream.size() >> shift));
-  header.insert(header.end(), stream.begin(), stream.end());
-  return header;
+static Bytes WithHeader(const Bytes& header, std::span<const uint8_t> stream) {
+  return qxhr::ByteWriter().Bytes(header).U32(stream.size()).Bytes(stream).Take();
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <string>
 
+#include "common/byte_writer.h"
 #include "tests/support/read_everything.h"
 
 namespace qxhr {
@@ -41,9 +42,7 @@ const Bytes kBig = {
     0, 0, 0, 5, 0, 0, 0,  5, 0, 0, 0,  1,    0,    0,    0,  7};
 // clang-format on
 
-void Put32(Bytes& bytes, size_t at, uint32_t number) {
-  for (size_t i = 0; i < 4; ++i) bytes.at(at + i) = static_cast<uint8_t>(number >> (8 * i));
-}
+void Put32(Bytes& bytes, size_t at, uint32_t number) { PutNumber(std::span(bytes).subspan(at, 4), number); }
 
 uint32_t Load(const Bytes& image) {
   TdffFile file;

@@ -15,10 +15,6 @@ constexpr size_t kEntrySize = 8;
 
 constexpr size_t Padded(size_t size) { return (size + 3) / 4 * 4; }
 
-void PutU32(uint8_t* at, uint32_t value) {
-  for (int i = 0; i < 4; ++i) at[i] = static_cast<uint8_t>(value >> (8 * i));
-}
-
 }  // namespace
 
 void CColorTableProfile::Clear() {
@@ -74,18 +70,19 @@ size_t CColorTableProfile::ComputeLayout() const {
 }
 
 std::vector<uint8_t> CColorTableProfile::Serialize() const {
-  std::vector<uint8_t> bytes(ComputeLayout());
-  std::copy(header_.begin(), header_.end(), bytes.begin());
-  PutU32(&bytes[kHeaderSize], static_cast<uint32_t>(tags_.size()));
-  size_t entry = kDirectory, body = kDirectory + tags_.size() * kEntrySize;
+  ByteWriter out;
+  out.Reserve(ComputeLayout());
+  out.Bytes(header_).U32(tags_.size());
+  size_t body = kDirectory + tags_.size() * kEntrySize;
   for (const Tag& tag : tags_) {
-    PutU32(&bytes[entry], tag.signature);
-    PutU32(&bytes[entry + 4], static_cast<uint32_t>(body));
-    tag.record.Write(&bytes[body]);
-    entry += kEntrySize;
+    out.U32(tag.signature).U32(body);
     body += Padded(tag.record.GetSize());
   }
-  return bytes;
+  for (const Tag& tag : tags_) {
+    tag.record.Write(out);
+    out.Zeros(Padded(out.size()) - out.size());  // the heading ends on a whole word, too
+  }
+  return out.Take();
 }
 
 int CColorTableProfile::FindEntry(uint32_t tag) const {

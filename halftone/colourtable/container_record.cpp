@@ -87,7 +87,7 @@ CProfileRecord::CProfileRecord(uint32_t type, int version) {
     fields_.push_back({desc, count, std::vector<uint8_t>(size_t{count} * desc.element_size)});
     if (count > 0 && desc.element_size > 0) fields_.back().bytes[0] = static_cast<uint8_t>(desc.value);
   }
-  for (int i = 0; i < 4; ++i) fields_[0].bytes[i] = static_cast<uint8_t>(type >> (8 * i));
+  PutNumber(fields_[0].bytes, type);
 }
 
 uint64_t CProfileRecord::CountOf(const ProfileFieldDesc& desc) const {
@@ -136,10 +136,8 @@ size_t CProfileRecord::GetSize() const {
   return size;
 }
 
-void CProfileRecord::Write(uint8_t* destination) const {
-  for (const FieldData& field : fields_) {
-    destination = std::copy(field.bytes.begin(), field.bytes.end(), destination);
-  }
+void CProfileRecord::Write(ByteWriter& out) const {
+  for (const FieldData& field : fields_) out.Bytes(field.bytes);
 }
 
 uint32_t CProfileRecord::Value(int field, size_t index) const {
@@ -160,10 +158,8 @@ void CProfileRecord::SetValues(int field, const std::vector<uint32_t>& values) {
   FieldData& target = fields_[field];
   if (values.size() != target.count) throw std::length_error("a field takes as many values as it has");
   const size_t width = ElemSize(field);
-  for (size_t i = 0; i < values.size(); ++i) {
-    for (size_t k = 0; k < width; ++k)
-      target.bytes[i * width + k] = static_cast<uint8_t>(values[i] >> (8 * k));
-  }
+  for (size_t i = 0; i < values.size(); ++i)
+    PutNumber(std::span(target.bytes).subspan(i * width, width), values[i]);
   for (int next = field + 1; next < FieldNumber(); ++next) {
     FieldData& later = fields_[next];
     const uint64_t count = CountOf(later.desc);

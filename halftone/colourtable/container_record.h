@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/byte_reader.h"
+#include "common/byte_writer.h"
 
 namespace qxhr {
 
@@ -47,7 +48,7 @@ class CProfileRecord {
   // Reads the fields from the first byte of `source` on; throws BadResource when they pass its end.
   void Parse(const ByteReader& source);
   size_t GetSize() const;
-  void Write(uint8_t* destination) const;
+  void Write(ByteWriter& out) const;
 
   uint32_t type() const { return Value(0); }
   int FieldNumber() const { return static_cast<int>(fields_.size()); }

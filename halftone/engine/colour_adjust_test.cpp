@@ -85,7 +85,7 @@ Adjusted Adjust(const OZR_CPR_COLOR_ADJ& adjust, bool applies, int32_t intervals
   }
   AdjustLutWork<Sample>(job, applies, table, &direct);
 
-  ResourceWriter all;
+  ByteWriter all;
   for (const Sample ink : table.nodes) sizeof(Sample) == 1 ? all.U8(ink) : all.U16(ink);
   for (const int32_t ink : direct.rows) all.U32(static_cast<uint32_t>(ink));
   const size_t n = positions.size();

@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "common/byte_writer.h"
 #include "halftone/engine/ink_sets.h"
 
 namespace qxhr {
@@ -11,7 +12,7 @@ namespace {
 
 void Put(std::vector<uint8_t>& bytes, size_t at, uint32_t value, int size) {
   if (bytes.size() < at + size) bytes.resize(at + size);
-  for (int i = 0; i < size; ++i) bytes[at + i] = static_cast<uint8_t>(value >> (8 * i));
+  PutNumber(std::span(bytes).subspan(at, size), value);
 }
 
 // A job of one black ink whose dots of size k weigh k + 1 and hold `amounts[k]` x level.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/byte_writer.h"
 #include "halftone/engine/duty.h"
 #include "halftone/engine/error.h"
 
@@ -20,11 +21,10 @@ constexpr size_t kGreyPhases = 4;  // of the grey direct table
 
 template <class Values>
 TableBytes Bytes(const Values& values, size_t size) {
-  TableBytes bytes;
-  bytes.reserve(values.size() * size);
-  for (const auto value : values)
-    for (size_t i = 0; i < size; ++i) bytes.push_back(static_cast<uint8_t>(value >> 8 * i));
-  return bytes;
+  ByteWriter bytes;
+  bytes.Reserve(values.size() * size);
+  for (const auto value : values) bytes.Number(value, size);
+  return bytes.Take();
 }
 
 // ---- Colour tables
@@ -48,8 +48,7 @@ TableBytes ByInk(const std::vector<Value>& rows, const std::vector<size_t>& plan
   uint8_t* out = bytes.data();
   for (size_t row = 0; row < rows.size(); row += planes.size(), out += row_bytes)
     for (size_t ink = 0; ink < planes.size(); ++ink)
-      for (size_t i = 0; i < size; ++i)
-        out[ink * size + i] = static_cast<uint8_t>(rows[row + planes[ink]] >> 8 * i);
+      PutNumber({out + ink * size, size}, rows[row + planes[ink]]);
   return bytes;
 }
 

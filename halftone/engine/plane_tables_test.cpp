@@ -87,7 +87,7 @@ TEST(PlaneTables, RefuseInksWithoutAPlane) {
 
 // Everything in a row, numbers as 32 bits.
 ResourceBytes AllOf(const PlaneTableSet& tables) {
-  ResourceWriter all;
+  ByteWriter all;
   const auto number = [&](int64_t value) { all.U32(static_cast<uint32_t>(value)); };
   const auto bytes = [&](const TableBytes& table) {
     number(static_cast<int64_t>(table.size()));

@@ -12,15 +12,15 @@ namespace qxhr {
 namespace {
 
 // The 16 bytes in front of most resources; the body follows them.
-ResourceWriter Head(uint32_t signature, uint32_t form, uint32_t body = 16) {
-  ResourceWriter writer;
+ByteWriter Head(uint32_t signature, uint32_t form, uint32_t body = 16) {
+  ByteWriter writer;
   writer.Zeros(4).U32(signature).U32(form).U32(body);
   return writer;
 }
 
 // A list of one resource.
-ResourceWriter ListOf(uint32_t signature, int16_t id) {
-  ResourceWriter writer = Head(signature, 1);
+ByteWriter ListOf(uint32_t signature, int16_t id) {
+  ByteWriter writer = Head(signature, 1);
   return writer.U32(1).U32(24).U16(static_cast<uint16_t>(id));
 }
 
@@ -161,7 +161,7 @@ ResourceBytes MakeDotModels(const std::vector<DotModelSpec>& groups) {
     next = amounts + 6 + 512 * sizes;
   }
 
-  ResourceWriter writer = Head(0xDCF769FB, 5, body);
+  ByteWriter writer = Head(0xDCF769FB, 5, body);
   writer.U16(256);
   writer.U8(4).U8(0).U8(static_cast<uint32_t>(inks)).U8(5);
   for (size_t g = 0; g < groups.size(); ++g)
@@ -204,7 +204,7 @@ DotModelSpec ThreeDotSizes() {
 }
 
 ResourceBytes MakeScreen(const ScreenSpec& screen) {
-  ResourceWriter writer;
+  ByteWriter writer;
   writer.Zeros(4).U32(0x472EF9CF).U8(3).U8(3).U16(28).U16(screen.width).U16(screen.height).U32(4080).Zeros(2);
   writer.U8(screen.packed ? 1 : 2).U8(screen.packed ? 4 : 0).U16(0).U8(1).U8(0);
   const std::vector<uint16_t>& values = screen.thresholds;
@@ -232,7 +232,7 @@ ScreenSpec DispersedScreen() {
 }
 
 ResourceBytes MakePhases(const std::vector<std::array<uint8_t, 6>>& slots) {
-  ResourceWriter writer = Head(0xFF0DCBE7, 1, 20);
+  ByteWriter writer = Head(0xFF0DCBE7, 1, 20);
   writer.U32(static_cast<uint32_t>(slots.size()));
   for (const auto& slot : slots)
     for (uint8_t value : slot) writer.U8(value);
@@ -240,7 +240,7 @@ ResourceBytes MakePhases(const std::vector<std::array<uint8_t, 6>>& slots) {
 }
 
 ResourceBytes MakeColorLutList(int16_t table_id, const std::vector<int32_t>& node_positions) {
-  ResourceWriter writer;
+  ByteWriter writer;
   writer.U8('q').U8('x').Zeros(6).U32(1).U32(16).U32(1).U32(24);
   writer.U16(static_cast<uint16_t>(table_id)).U16(static_cast<uint32_t>(node_positions.size()));
   for (int32_t position : node_positions) writer.U32(static_cast<uint32_t>(position));
@@ -248,7 +248,7 @@ ResourceBytes MakeColorLutList(int16_t table_id, const std::vector<int32_t>& nod
 }
 
 ResourceBytes MakeDotModelList(int16_t set_id) {
-  ResourceWriter writer = Head(0xA0F769FB, 1);
+  ByteWriter writer = Head(0xA0F769FB, 1);
   return writer.U32(1).U32(1).U32(28).U16(static_cast<uint16_t>(set_id)).Take();
 }
 

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "common/byte_writer.h"
 #include "halftone/engine/engine.h"
 
 namespace qxhr {
@@ -63,30 +64,6 @@ ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec = {});
 ResourceBytes MakeHalftoneFile(const ResourceMap& resources);
 
 // ---- One writer per format
-
-// Little-endian numbers, one after another.
-class ResourceWriter {
- public:
-  ResourceWriter& U8(uint32_t value) { return Put(value, 1); }
-  ResourceWriter& U16(uint32_t value) { return Put(value, 2); }
-  ResourceWriter& U32(uint32_t value) { return Put(value, 4); }
-  ResourceWriter& Text(std::string_view text) {
-    bytes_.insert(bytes_.end(), text.begin(), text.end());
-    return *this;
-  }
-  ResourceWriter& Zeros(size_t count) {
-    bytes_.resize(bytes_.size() + count);
-    return *this;
-  }
-  ResourceBytes Take() { return std::move(bytes_); }
-
- private:
-  ResourceWriter& Put(uint32_t value, int count) {
-    for (int i = 0; i < count; ++i) bytes_.push_back(static_cast<uint8_t>(value >> (8 * i)));
-    return *this;
-  }
-  ResourceBytes bytes_;
-};
 
 struct NamedIdText {
   std::vector<std::string> columns;

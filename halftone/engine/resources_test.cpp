@@ -213,7 +213,7 @@ TEST(ColorTables, HoldOneWidthOrMonochromePhotosAlone) {
 
 // 8 x 2 thresholds in two cells of 4 x 2; every entry names its right neighbour as the holder of its value.
 ResourceBytes CellScreen(int32_t x_shift, int32_t y_shift) {
-  ResourceWriter writer;
+  ByteWriter writer;
   writer.Zeros(4).U32(0x1E0DCBE7).U32(2).U32(72);
   writer.U32(8).U32(4).U32(2).U32(2).U32(8).U32(2).U32(4080).Zeros(8);
   writer.U32(static_cast<uint32_t>(x_shift)).U32(static_cast<uint32_t>(y_shift)).Zeros(12);
@@ -242,7 +242,7 @@ TEST(Screens, CellsHoldTheirThresholdsElsewhere) {
 
 TEST(Screens, AMapGivesEveryInkItsOwn) {
   const auto map = [](uint32_t count) {
-    ResourceWriter writer;
+    ByteWriter writer;
     writer.Zeros(4).U32(0xB82EF9FC).U8(1).U8(count).Zeros(6);
     for (uint32_t i = 0; i < count; ++i) writer.U16(i % 2 + 3);
     return writer.Take();
@@ -265,7 +265,7 @@ TEST(Screens, AMapGivesEveryInkItsOwn) {
 
 // One ink of code 3 with a line from (0, `y1`) to (`x2`, 255) for its first dot size.
 ResourceBytes Correction(uint32_t y1, uint32_t x2) {
-  ResourceWriter writer;
+  ByteWriter writer;
   writer.U32(0x275581A9).U32(0x4A35AA40).U16(1).Zeros(8).U8(1).U8(2).U8(1).Zeros(11);
   writer.U16(3).U16(40).U16(0).Zeros(2);
   return writer.U16(0).U16(y1).U16(x2).U16(255).Take();
@@ -283,7 +283,7 @@ TEST(Corrections, FollowTheSegmentOfInkAndSize) {
 }
 
 TEST(Corrections, ASelectionSwitchesThemForTheFirstClass) {
-  ResourceWriter selection;
+  ByteWriter selection;
   selection.Zeros(4).U32(0xA3E27DC3).U32(1).U32(16);
   selection.U32(3).U32(32).U32(44).U32(56);
   for (uint32_t flag : {1, 1, 0, 0, 1, 1, 1, 0, 1}) selection.U32(flag);
@@ -303,7 +303,7 @@ TEST(Corrections, ASelectionSwitchesThemForTheFirstClass) {
 }
 
 TEST(LevelTable, FindsBlocksByNameAndValuesByInkAndLevel) {
-  ResourceWriter writer;
+  ByteWriter writer;
   writer.Text("HL<c").Zeros(4).U16(2).Zeros(6).U32(28).U32(36).U32(37).U8(2);
   writer.U8(2).Text("mi").U8(5).U8(0).U8(6).Zeros(1);  // "mi..." is 5, anything else 6
   writer.U8(0);

@@ -79,7 +79,7 @@ TEST(Slut, APrinterMakesTheEnginesDots) {
   std::reverse(other.thresholds.begin(), other.thresholds.end());
   own_screens[7] = MakeScreen(other);
   own_screens[8] = own_screens[kScreen];
-  ResourceWriter map;
+  ByteWriter map;
   own_screens[kScreen] = map.Zeros(4).U32(0xB82EF9FC).U8(1).U8(4).Zeros(6).U16(8).U16(7).U16(8).U16(7).Take();
   JobSpec duty{.bits = 2};
   duty.option.multi_duty = {512, 1024, 700, 900};

@@ -4,6 +4,7 @@
 #include <bit>
 #include <numeric>
 
+#include "common/byte_writer.h"
 #include "common/crc32.h"
 #include "halftone/engine/error.h"
 #include "halftone/engine/slut.h"
@@ -37,7 +38,8 @@ class SlutWriter {
       slut_.summary.SmlSizePerColor[i] = WriteDots(tables_.inks[i]);
     WriteScreens(tables_.screens);
     Chunk(kTableEnd, [] {});
-    if (checksum_at_ != 0) Patch(checksum_at_, Crc32(slut_.block));
+    if (checksum_at_ != 0) Patch(checksum_at_, Crc32(out_.bytes()));
+    slut_.block = out_.Take();
     slut_.summary.SlutTotalSize = static_cast<uint32_t>(slut_.block.size());
     return std::move(slut_);
   }
@@ -48,42 +50,39 @@ class SlutWriter {
   // What has no room in its field would come out as another number.
   SlutWriter& Put(int64_t value, int size) {
     if (value < -(int64_t{1} << (8 * size - 1)) || value >> 8 * size > 0) Refuse(kNumberTooLarge);
-    for (int i = 0; i < size; ++i) slut_.block.push_back(static_cast<uint8_t>(value >> 8 * i));
+    out_.Number(value, static_cast<size_t>(size));
     return *this;
   }
   SlutWriter& U8(int64_t value) { return Put(value, 1); }
   SlutWriter& U16(int64_t value) { return Put(value, 2); }
   SlutWriter& U32(int64_t value) { return Put(value, 4); }
-  SlutWriter& Zeros(size_t count) { return slut_.block.resize(slut_.block.size() + count), *this; }
+  SlutWriter& Zeros(size_t count) { return out_.Zeros(count), *this; }
   template <class Values>
   void PutAll(const Values& values, int size) {
     for (const auto value : values) Put(value, size);
   }
   void Words(const std::vector<uint16_t>& values) {
     static_assert(std::endian::native == std::endian::little);
-    const auto* bytes = reinterpret_cast<const uint8_t*>(values.data());
-    slut_.block.insert(slut_.block.end(), bytes, bytes + 2 * values.size());
+    out_.Bytes({reinterpret_cast<const uint8_t*>(values.data()), 2 * values.size()});
   }
-  void Patch(size_t at, uint32_t value) {
-    for (int i = 0; i < 4; ++i) slut_.block[at + i] = static_cast<uint8_t>(value >> 8 * i);
-  }
+  void Patch(size_t at, uint32_t value) { out_.Replace(at, value, 4); }
 
   // Answers the length of what `body` writes.
   template <class Body>
   int32_t Chunk(uint32_t tag, const Body& body) {
     U32(tag).U32(0);
-    body_ = slut_.block.size();
+    body_ = out_.size();
     body();
     const size_t length = BodyLength();
     if (length > INT32_MAX) Refuse(kNumberTooLarge);
     Patch(body_ - 4, static_cast<uint32_t>(length));
     return static_cast<int32_t>(length);
   }
-  size_t BodyLength() const { return slut_.block.size() - body_; }
+  size_t BodyLength() const { return out_.size() - body_; }
   void Pad() { Zeros(-BodyLength() % 4); }
 
   SlutWriter& Checksum() {
-    checksum_at_ = slut_.block.size();
+    checksum_at_ = out_.size();
     return U32(0);
   }
   // Number of colour classes, place of the first one's table in the body, and the table's class.
@@ -106,7 +105,7 @@ class SlutWriter {
     const std::vector<uint16_t>& values = own_grid ? table.grid.values : working;
     const auto nodes = own_grid ? table.grid.nodes : static_cast<int32_t>(table.positions.size());
     constexpr size_t kUsualRest = 1 << 17;
-    slut_.block.reserve(values.size() * static_cast<size_t>(element) + kUsualRest);
+    out_.Reserve(values.size() * static_cast<size_t>(element) + kUsualRest);
 
     const int32_t length = Chunk(table.grid.dimensions == 3 ? kTableRgb : kTableCmyk, [&] {
       U32(1).U8(static_cast<int64_t>(planes_)).U8(element).U8(output_type_).U8(own_grid ? 0 : 1);
@@ -191,7 +190,7 @@ class SlutWriter {
         U16(ink.dec.at_0).U16(ink.dec.at_255).U16(ink.duty).Zeros(8);
       }
       U16(kFullCoverage).U16(kLevels);
-      size_t next_place = slut_.block.size();
+      size_t next_place = out_.size();
       Zeros(4 * 4);  // where the next blocks begin in the body; 0: the block is missing
       const auto begin_block = [&](bool present) {
         if (present) Patch(next_place, static_cast<uint32_t>(BodyLength()));
@@ -266,6 +265,7 @@ class SlutWriter {
   const OzrResourceSet& set_;
   const SlutTables& tables_;
   Slut slut_;
+  ByteWriter out_;          // its block
   size_t body_ = 0;         // of the current chunk
   size_t checksum_at_ = 0;  // 0: a block without colour table has none
 };

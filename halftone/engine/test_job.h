@@ -51,7 +51,7 @@ struct TestJob {
     kind = 17, grid_size = 256;
     job.halftone.intent_type = 7;
     const std::vector<int32_t>& codes = job.ink_set.plane_list;
-    ResourceWriter rows;
+    ByteWriter rows;
     for (uint32_t level = 0; level < 256; ++level)
       for (uint32_t ink = 1; ink <= codes.size(); ++ink) rows.U16(level * 256 / ink);
     grey_rows = rows.Take();
@@ -67,7 +67,7 @@ struct TestJob {
   // The grey axis gets inks of its own.
   void AddDirectTable() {
     const auto inks = static_cast<int32_t>(job.ink_set.plane_list.size());
-    ResourceWriter rows;
+    ByteWriter rows;
     for (const uint32_t level : {0, 99, 255})
       for (int32_t ink = 0; ink < inks; ++ink) rows.U16(level / 2 + static_cast<uint32_t>(ink));
     direct = rows.Take();
@@ -81,7 +81,7 @@ struct TestJob {
     constexpr uint32_t kSizes = 6;
     uint32_t rows = 0;
     for (const int32_t sizes : job.ink_set.level_max) rows += static_cast<uint32_t>(sizes);
-    ResourceWriter places;
+    ByteWriter places;
     places.Text("HL<c").Zeros(4).U16(place_size == 1 ? 2 : 3).Zeros(6).U32(28).U32(28).U32(29).U8(0);
     places.U8(1).U8(static_cast<uint32_t>(job.halftone.output_type));
     places.U8(static_cast<uint32_t>(job.halftone.bit_per_color)).U8(255).U8(255).U32(38).U8(rows).U8(2);
@@ -90,7 +90,7 @@ struct TestJob {
         place_size == 1 ? places.U8(place) : places.U16(place);
     levels = places.Take();
 
-    ResourceWriter lines;
+    ByteWriter lines;
     lines.U32(0x275581A9).U32(0x4A35AA40).U16(1).Zeros(8).U8(static_cast<uint32_t>(codes.size()));
     lines.U8(kSizes).U8(1).Zeros(11);
     auto next = static_cast<uint32_t>(32 + codes.size() * (2 + 2 * kSizes));
@@ -128,7 +128,7 @@ struct TestJob {
     ink.full_amount = 4080;
     ink.amount_stride = 2;
     ink.double_gamma = {100, 100};
-    ResourceWriter writer;
+    ByteWriter writer;
     for (uint32_t size = 1; size <= sizes; ++size) {
       ink.size_weight.push_back(static_cast<int32_t>(size));
       for (uint32_t level = 0; level < 256; ++level) writer.U16(level * 16 / sizes);

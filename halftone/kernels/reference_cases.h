@@ -10,6 +10,7 @@
 #include <random>
 #include <vector>
 
+#include "common/byte_writer.h"
 #include "halftone/kernels/diffusion.h"
 #include "halftone/kernels/separation.h"
 
@@ -198,7 +199,7 @@ class Image {
   }
 
   static void Put(std::vector<uint8_t>& bytes, size_t at, int size, int32_t value) {
-    for (int i = 0; i < size; ++i) bytes[at + i] = static_cast<uint8_t>(value >> 8 * i);
+    PutNumber(std::span(bytes).subspan(at, size), value);
   }
 
   const Shape shape_;
