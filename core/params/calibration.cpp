@@ -5,13 +5,12 @@
 #include <optional>
 
 #include "common/byte_reader.h"
-#include "common/table_codec.h"
+#include "common/calibration_file.h"
 #include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {
 
-constexpr size_t kCalibrationMinimum = 769;   // bytes
 constexpr size_t kProfileHeaderOffset = 292;  // copy of the ICC header of the profile it was made for
 constexpr size_t kProfileNameOffset = 420;
 constexpr size_t kProfileNameSize = 256;
@@ -19,18 +18,16 @@ constexpr size_t kIccHeaderSize = 128;
 
 using Bytes = std::span<const uint8_t>;
 
-bool StartsWith(Bytes bytes, Bytes start) {
-  return bytes.size() >= start.size() && std::equal(start.begin(), start.end(), bytes.begin());
-}
-bool StartsWith(Bytes bytes, const char* text) {
-  return StartsWith(bytes, {reinterpret_cast<const uint8_t*>(text), std::strlen(text)});
-}
-
 // Null: valid; else the message, which may be empty.
 const char* CalibrationFault(Bytes calibration) {
-  if (calibration.size() < kCalibrationMinimum) return "";
-  if (StartsWith(calibration, "QECC") || StartsWith(calibration, kPackedTableStart)) return nullptr;
-  return "CALIB:Calib Resource is illegal data.!\n";
+  switch (FormOfCalibration(calibration)) {
+    case CalibrationForm::kTooShort:
+      return "";
+    case CalibrationForm::kUnknown:
+      return "CALIB:Calib Resource is illegal data.!\n";
+    default:
+      return nullptr;
+  }
 }
 
 // What is read of an ICC profile.
@@ -86,7 +83,7 @@ const char* ProfileFault(Bytes profile, const std::vector<int32_t>& colour_kinds
 
 // Null: the calibration was made for this profile. Both are valid.
 const char* MatchFault(Bytes calibration, Bytes profile) {
-  if (StartsWith(calibration, kPackedTableStart)) return nullptr;  // carries no profile header
+  if (FormOfCalibration(calibration) == CalibrationForm::kPackedTable) return nullptr;  // has no heading
   const IccProfileView theirs(calibration.subspan(kProfileHeaderOffset, kIccHeaderSize));
   const IccProfileView ours(profile);
   if (!theirs.IsPrinterProfile() || theirs.color_space() != ours.color_space())

@@ -5,25 +5,18 @@
 #include <new>
 
 #include "common/byte_reader.h"
+#include "common/calibration_file.h"
 #include "common/guard.h"
 #include "halftone/colourtable/adjust_session.h"
 
 namespace qxhr {
 namespace {
 
-constexpr size_t kSmallestCalibration = 769;
-constexpr uint8_t kPackedTable[] = {0x7A, 0xCF, 0x86, 0x5C, 0x7D, 0x90, 0x3C};
-constexpr uint8_t kCalibrationFile[] = {'Q', 'E', 'C', 'C'};
-
-bool StartsWith(std::span<const uint8_t> bytes, std::span<const uint8_t> start) {
-  return bytes.size() >= start.size() && std::equal(start.begin(), start.end(), bytes.begin());
-}
-
 // The device link in a calibration, packed or plain; none behind other first bytes.
 std::span<const uint8_t> DeviceLinkIn(std::span<const uint8_t> calibration) {
-  if (calibration.size() < kSmallestCalibration) return {};
-  if (StartsWith(calibration, kPackedTable)) return calibration;
-  if (!StartsWith(calibration, kCalibrationFile)) return {};
+  const CalibrationForm form = FormOfCalibration(calibration);
+  if (form == CalibrationForm::kPackedTable) return calibration;
+  if (form != CalibrationForm::kHeaded) return {};
   const ByteReader file(calibration);
   const int64_t start = int64_t{file.I32(4)} + 8, end = file.I32(284);
   if (start < 8 || start >= end) throw BadResource("calibration without a device link");
@@ -98,7 +91,7 @@ void CResourceEdit::SetInks(std::span<const LayerInk> inks, std::span<const uint
 bool CResourceEdit::Apply(int32_t id, std::vector<uint8_t>& table) {
   if (std::ranges::count(settings_.tables, id) == 0) return true;
   const Result result = CatchAll([&]() -> Result {
-    EditRecord& record = Record();
+    EditRecord& record = PrepareRecord();
     const auto entries = std::span(record.tables).first(static_cast<size_t>(record.table_count));
     const auto known = std::ranges::find(entries, static_cast<uint32_t>(id), &EditRecord::Table::resource_id);
     if (known != entries.end()) {
@@ -118,7 +111,7 @@ bool CResourceEdit::Apply(int32_t id, std::vector<uint8_t>& table) {
 }
 
 // Lies in the core's own storage, which moves when parameters are written: nobody keeps its address.
-EditRecord& CResourceEdit::Record() const {
+EditRecord& CResourceEdit::PrepareRecord() {
   EditRecord* record = FindRecordOf(core_);
   if (record && HasThisJobsInks(*record)) return *record;
   if (record) {

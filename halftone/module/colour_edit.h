@@ -52,7 +52,7 @@ class CResourceEdit {
   int32_t largest_sum() const { return layers_ ? layers_->largest_sum() : 0; }
 
  private:
-  EditRecord& Record() const;
+  EditRecord& PrepareRecord();  // made anew, or emptied of what other inks need
   bool HasThisJobsInks(const EditRecord& record) const;
   void NoteJob(EditRecord& record) const;
   std::vector<uint8_t> Edit(std::span<const uint8_t> table);
