@@ -5,13 +5,24 @@
 
 namespace qxhr {
 
+// Null: the engine lacks the method or the dot depth. Diffused jobs have the same depths.
+static const ScreenKernelRow* ChooseScreenKernel(const OZR_CPR_HALFTONE& halftone, bool round_steps) {
+  switch (static_cast<HalftoneType>(halftone.ht_type)) {
+    case kHalftoneScreen:
+    case kHalftoneDiffusion5:
+    case kHalftoneDiffusion6:
+      return FindScreenKernel(round_steps ? ScreenTableNoSkip : ScreenTable, halftone.bit_per_color);
+  }
+  return nullptr;
+}
+
 HalftonePlanes::HalftonePlanes(const EngineJob& job, ConverterKind converter, int32_t sample_size)
     : diffuses_(IsDiffused(job.halftone.ht_type)),
       grey_(converter == ConverterKind::kGrey),
       round_steps_(grey_ || converter == ConverterKind::kMonoInk),
       sample_size_(sample_size),
-      screen_(FindScreenKernel(round_steps_ ? ScreenTableNoSkip : ScreenTable, job.halftone.bit_per_color)) {
-  if (!screen_ || (!diffuses_ && job.halftone.ht_type != kHalftoneScreen)) Refuse(kProcessFailed);
+      screen_(ChooseScreenKernel(job.halftone, round_steps_)) {
+  if (!screen_) Refuse(kProcessFailed);
   if (job.halftone.bit_per_color == kLayeredDots && (diffuses_ || round_steps_)) Refuse(kProcessFailed);
 }
 

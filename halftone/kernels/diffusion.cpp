@@ -128,13 +128,24 @@ const EdKernelTable EdTable1BitHt5 = kTable<1, kRatio11Ht5, 1>.data();
 const EdKernelTable EdTable2BitHt6 = kTable<2, kRatio11Ht6, 1, 2, 3>.data();
 const EdKernelTable EdTable2BitHt5 = kTable<2, kRatio11Ht5, 1, 2, 3>.data();
 
+static const EdKernelRow* FindEdTable(HalftoneType type, bool one_bit) {
+  switch (type) {
+    case kHalftoneDiffusion5:
+      return one_bit ? EdTable1BitHt5 : EdTable2BitHt5;
+    case kHalftoneDiffusion6:
+      return one_bit ? EdTable1BitHt6 : EdTable2BitHt6;
+    case kHalftoneScreen:
+      break;
+  }
+  return nullptr;
+}
+
 const EdKernelRow* FindEdKernel(int32_t bit_per_color, int32_t ht_type, int32_t smallest_level,
                                 int32_t aspect_code) {
   if (aspect_code == 0 || (bit_per_color != 1 && bit_per_color != 2)) return nullptr;
   const bool one_bit = bit_per_color == 1;
-  const EdKernelRow* row = ht_type == kHalftoneDiffusion6 ? (one_bit ? EdTable1BitHt6 : EdTable2BitHt6)
-                                                          : (one_bit ? EdTable1BitHt5 : EdTable2BitHt5);
-  for (; row->aspect_code != 0; ++row)
+  const EdKernelRow* row = FindEdTable(static_cast<HalftoneType>(ht_type), one_bit);
+  for (; row && row->aspect_code != 0; ++row)
     if (row->aspect_code == aspect_code && (one_bit || row->smallest_level == smallest_level)) return row;
   return nullptr;
 }

@@ -240,11 +240,9 @@ void CompareScreening(const ScreenKernelRow& kernel, bool skip_blank) {
 
 TEST(KernelsAgainstPlainRules, ScreeningOfEveryTable) {
   for (const ScreenKernelRow* table : {ScreenTable, ScreenTableNoSkip}) {
-    for (int bit_per_color : {1, 2, 0x22}) {
-      const ScreenKernelRow* kernel = FindScreenKernel(table, bit_per_color);
-      ASSERT_NE(kernel, nullptr);
+    for (const ScreenKernelRow* kernel = table; kernel->bit_per_color != -1; ++kernel) {
       CompareScreening<uint8_t>(*kernel, table == ScreenTable);
-      if (bit_per_color != 0x22) CompareScreening<uint16_t>(*kernel, table == ScreenTable);
+      CompareScreening<uint16_t>(*kernel, table == ScreenTable);
     }
   }
 }

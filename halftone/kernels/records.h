@@ -17,7 +17,14 @@ constexpr bool IsGreyIntent(int32_t intent_type) { return intent_type == 7 || in
 // How ink amounts become dots, as OZR_CPR_HALFTONE::ht_type.
 enum HalftoneType : int32_t { kHalftoneScreen = 3, kHalftoneDiffusion5 = 5, kHalftoneDiffusion6 = 6 };
 constexpr bool IsDiffused(int32_t ht_type) {
-  return ht_type == kHalftoneDiffusion5 || ht_type == kHalftoneDiffusion6;
+  switch (static_cast<HalftoneType>(ht_type)) {  // the compiler misses no new type here
+    case kHalftoneScreen:
+      return false;
+    case kHalftoneDiffusion5:
+    case kHalftoneDiffusion6:
+      return true;
+  }
+  return false;
 }
 
 // OZR_CPR_HALFTONE::bit_per_color: bits of a dot, with flags above them.
@@ -59,6 +66,7 @@ struct OZR_CPR_COLOR_ADJ {
   int32_t r_strength = 0;
   int32_t g_strength = 0;
   int32_t b_strength = 0;
+  bool operator==(const OZR_CPR_COLOR_ADJ&) const = default;
 };
 
 // Adjustment of monochrome photos.

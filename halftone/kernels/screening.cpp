@@ -87,16 +87,16 @@ void ScreenBytes(const ScreenCall& call, const ByteTiles& tiles) {
 }  // namespace
 
 const ScreenKernelRow ScreenTable[] = {
-    {1, Screen<1, uint8_t, true>, Screen<1, uint16_t, true>},
-    {2, Screen<2, uint8_t, true>, Screen<2, uint16_t, true>},
-    {kLayeredDots, Screen<2, uint8_t, true>, Screen<2, uint16_t, true>},
-    {-1, nullptr, nullptr},
+    {1, Screen<1, uint8_t, true>, Screen<1, uint16_t, true>, ScreenBytes<1>},
+    {2, Screen<2, uint8_t, true>, Screen<2, uint16_t, true>, ScreenBytes<2>},
+    {kLayeredDots, Screen<2, uint8_t, true>, Screen<2, uint16_t, true>, ScreenBytes<2>},
+    {-1, nullptr, nullptr, nullptr},
 };
 const ScreenKernelRow ScreenTableNoSkip[] = {
-    {1, Screen<1, uint8_t, false>, Screen<1, uint16_t, false>},
-    {2, Screen<2, uint8_t, false>, Screen<2, uint16_t, false>},
-    {kLayeredDots, Screen<2, uint8_t, false>, Screen<2, uint16_t, false>},
-    {-1, nullptr, nullptr},
+    {1, Screen<1, uint8_t, false>, Screen<1, uint16_t, false>, ScreenBytes<1>},
+    {2, Screen<2, uint8_t, false>, Screen<2, uint16_t, false>, ScreenBytes<2>},
+    {kLayeredDots, Screen<2, uint8_t, false>, Screen<2, uint16_t, false>, ScreenBytes<2>},
+    {-1, nullptr, nullptr, nullptr},
 };
 
 const ScreenKernelRow* FindScreenKernel(const ScreenKernelRow* table, int32_t bit_per_color) {
@@ -108,25 +108,23 @@ const ScreenKernelRow* FindScreenKernel(const ScreenKernelRow* table, int32_t bi
 void ScreenPlane::Set(const ScreenKernelRow* kernel, int32_t sample_size, const LevelTables& level_tables,
                       const DitherTile* tile, DitherOffset tile_offset) {
   kernel_ = sample_size == 1 ? kernel->kernel8 : kernel->kernel16;
-  bits_ = kernel->bit_per_color & 3;
+  fast_ = nullptr;
   tables_ = {};
   tables_.level_tables = level_tables;
   tables_.tile = tile;
   tables_.tile_offset = tile_offset;
 
   byte_tiles_ = {};
-  if (sample_size != 1) return;
-  const int32_t sizes = bits_ == 1 ? 1 : 3;
+  if (sample_size != 1 || !kernel->fast8) return;
+  const int32_t sizes = DotBits(kernel->bit_per_color) == 1 ? 1 : 3;
   const int tables = level_tables[0] == level_tables[1] ? 1 : 2;
   for (int table = 0; table < tables; ++table)
     for (int32_t size = 0; size < sizes; ++size) {
       auto bytes = MakeByteTile(*tile, level_tables[table] + size, sizes);
-      if (!bytes) {
-        byte_tiles_ = {};
-        return;
-      }
+      if (!bytes) return;
       byte_tiles_[table].push_back(std::move(*bytes));
     }
+  fast_ = kernel->fast8;
 }
 
 void ScreenPlane::Halftone(uint8_t* out, const void* row, const void* intent_row, int32_t first,
@@ -139,12 +137,10 @@ void ScreenPlane::Halftone(uint8_t* out, const void* row, const void* intent_row
   call.first = first;
   call.count = count;
   call.line = line;
-  if (byte_tiles_[0].empty())
-    kernel_(call);
-  else if (bits_ == 1)
-    ScreenBytes<1>(call, byte_tiles_);
+  if (fast_)
+    fast_(call, byte_tiles_);
   else
-    ScreenBytes<2>(call, byte_tiles_);
+    kernel_(call);
 }
 
 }  // namespace qxhr

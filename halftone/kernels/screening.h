@@ -40,10 +40,17 @@ struct ScreenCall {
 };
 using ScreenKernel = void (*)(const ScreenCall& call);
 
+// For every tile entry the largest input value whose level is not above it: a larger value makes the dot.
+using ByteTile = std::vector<uint8_t>;
+// By level table and dot size. The second table's are missing when it is the first one again.
+using ByteTiles = std::array<std::vector<ByteTile>, 2>;
+using ByteScreenKernel = void (*)(const ScreenCall& call, const ByteTiles& tiles);
+
 struct ScreenKernelRow {
   int32_t bit_per_color;  // -1 ends the table
   ScreenKernel kernel8;
   ScreenKernel kernel16;
+  ByteScreenKernel fast8;  // makes the dots of kernel8 where the levels allow ByteTiles; null: there is none
 };
 extern const ScreenKernelRow ScreenTable[];        // blank groups of four pixels stay blank
 extern const ScreenKernelRow ScreenTableNoSkip[];  // grey and mono device-ink jobs
@@ -65,10 +72,9 @@ class ScreenPlane {
 
  private:
   ScreenKernel kernel_ = nullptr;
+  ByteScreenKernel fast_ = nullptr;
   ScreenCall tables_;
-  int32_t bits_ = 0;
-  // Byte form of the tile, by level table and dot size; empty when the levels do not allow it.
-  std::array<std::vector<std::vector<uint8_t>>, 2> byte_tiles_;
+  ByteTiles byte_tiles_;  // for fast_
 };
 
 }  // namespace qxhr

@@ -31,6 +31,19 @@ TEST(Screening, PrintsADotWhereTheLevelLiesAboveTheTile) {
     }
 }
 
+// A fast form of other dots must not take its place.
+TEST(Screening, RunsTheKernelThatItsRowNames) {
+  const ScreenKernelRow row = {1, [](const ScreenCall& call) { *call.out = 0x5A; }, nullptr, nullptr};
+  const TestTile tile(4, 1, 0, 0, 0, {100, 100, 100, 100});
+  const std::vector<int32_t> levels(256, 0);
+  const std::vector<uint8_t> pixels(8, 1);
+  ScreenPlane plane;
+  plane.Set(&row, 1, {levels.data(), levels.data()}, &tile.get(), {});
+  uint8_t out = 0;
+  plane.Halftone(&out, pixels.data(), nullptr, 0, 8, 0);
+  EXPECT_EQ(out, 0x5A);
+}
+
 TEST(Screening, KeepsTheCodesBeforeASpanAndClearsThoseBehind) {
   struct Case {
     int32_t bits, first, count;

@@ -54,15 +54,9 @@ class TileWalk {
 // True when a dot level lies above a tile entry; an entry may carry a bias of 8192.
 constexpr bool IsAbove(int32_t level, int32_t entry) { return (entry - level) >> 12 & 1; }
 
-// For every tile entry the largest input value whose level is not above it: a larger value makes the dot.
-using ByteTile = std::vector<uint8_t>;
-
 // `levels`: 256 values, `step` apart. Nothing when they do not allow the form: they fall somewhere, or level
 // 0 already lies above an entry.
 std::optional<ByteTile> MakeByteTile(const DitherTile& tile, const int32_t* levels, int32_t step);
-
-// By level table and dot size. The second table's are missing when it is the first one again.
-using ByteTiles = std::array<std::vector<ByteTile>, 2>;
 
 // Some pixels of a line beside the tile bytes that they are compared with.
 class TileBlock {
