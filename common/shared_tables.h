@@ -37,27 +37,28 @@ class TableKey {
   std::vector<uint8_t> bytes_;
 };
 
-template <class Table>
+// `Inputs` are whatever tells tables of one resource apart; they are compared whole.
+template <class Table, class Inputs = TableKey>
 class SharedTables {
  public:
-  // The live table of this key and resource, or what build() makes. Others wait meanwhile: they mostly want
-  // the same one.
+  // The live table of these inputs and this resource, or what build() makes. Others wait meanwhile: they
+  // mostly want the same one.
   template <class Build>
-  std::shared_ptr<const Table> Get(TableKey key, std::span<const uint8_t> resource, Build&& build) {
+  std::shared_ptr<const Table> Get(Inputs inputs, std::span<const uint8_t> resource, Build&& build) {
     const std::lock_guard lock(mutex_);
     std::erase_if(entries_, [](const Entry& entry) { return entry.table.expired(); });
     for (const Entry& entry : entries_)
-      if (entry.key == key &&
+      if (entry.inputs == inputs &&
           std::equal(entry.resource.begin(), entry.resource.end(), resource.begin(), resource.end()))
         if (auto table = entry.table.lock()) return table;
     std::shared_ptr<const Table> table = build();
-    entries_.push_back({std::move(key), {resource.begin(), resource.end()}, table});
+    entries_.push_back({std::move(inputs), {resource.begin(), resource.end()}, table});
     return table;
   }
 
  private:
   struct Entry {
-    TableKey key;
+    Inputs inputs;
     std::vector<uint8_t> resource;
     std::weak_ptr<const Table> table;
   };

@@ -238,11 +238,11 @@ int32_t GammaLevel(int32_t level, int32_t ratio) {
 }
 
 template <class Sample>
-void AdjustLutWork(const EngineJob& job, bool adjust, LutWorkTable<Sample>& table, DirectLutWork* direct) {
-  ValidateColorAdjust(job.color_adj, job.halftone.output_type == 0);
+void AdjustLutWork(const SepLutInputs& inputs, LutWorkTable<Sample>& table, DirectLutWork* direct) {
+  ValidateColorAdjust(inputs.color_adj, inputs.is_monochrome());
   if (table.dimensions != 3) return;
-  OZR_CPR_COLOR_ADJ values = job.color_adj;
-  if (!adjust) values = {.gamma = values.gamma};
+  OZR_CPR_COLOR_ADJ values = inputs.color_adj;
+  if (!inputs.adjusts) values = {.gamma = values.gamma};
 
   AdjustCurve<Sample> tone;
   tone.Brightness(values.brightness);
@@ -259,14 +259,14 @@ void AdjustLutWork(const EngineJob& job, bool adjust, LutWorkTable<Sample>& tabl
 }
 
 template <class Sample>
-void ApplyDutyFactor(const EngineJob& job, LutWorkTable<Sample>& table, DirectLutWork* direct) {
-  const DutyForm form = CheckDutyFactorMode(job.option_duty);
+void ApplyDutyFactor(const SepLutInputs& inputs, LutWorkTable<Sample>& table, DirectLutWork* direct) {
+  const DutyForm form = CheckDutyFactorMode(inputs.duty);
   if (form == DutyForm::kPerInk) return;
   if (form == DutyForm::kBadFactor) Refuse(kTableFailed);
-  const int32_t factor = DutyFactor(job.option_duty);
+  const int32_t factor = DutyFactor(inputs.duty);
   if (factor == kFullDuty) return;
   if (table.dimensions != 3) {
-    if (job.ink_set.set_kind == InkSetDefinition::kDeviceSet) Refuse(kTableFailed);
+    if (inputs.set_kind == InkSetDefinition::kDeviceSet) Refuse(kTableFailed);
     table.duty_factor = factor;
     return;
   }
@@ -279,9 +279,9 @@ void ApplyDutyFactor(const EngineJob& job, LutWorkTable<Sample>& table, DirectLu
   if (direct) scale(direct->rows);
 }
 
-template void AdjustLutWork(const EngineJob&, bool, LutWorkTable<uint8_t>&, DirectLutWork*);
-template void AdjustLutWork(const EngineJob&, bool, LutWorkTable<uint16_t>&, DirectLutWork*);
-template void ApplyDutyFactor(const EngineJob&, LutWorkTable<uint8_t>&, DirectLutWork*);
-template void ApplyDutyFactor(const EngineJob&, LutWorkTable<uint16_t>&, DirectLutWork*);
+template void AdjustLutWork(const SepLutInputs&, LutWorkTable<uint8_t>&, DirectLutWork*);
+template void AdjustLutWork(const SepLutInputs&, LutWorkTable<uint16_t>&, DirectLutWork*);
+template void ApplyDutyFactor(const SepLutInputs&, LutWorkTable<uint8_t>&, DirectLutWork*);
+template void ApplyDutyFactor(const SepLutInputs&, LutWorkTable<uint16_t>&, DirectLutWork*);
 
 }  // namespace qxhr

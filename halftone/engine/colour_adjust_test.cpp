@@ -9,6 +9,13 @@
 namespace qxhr {
 namespace {
 
+SepLutInputs FourInks() {
+  SepLutInputs inputs = {};
+  inputs.output_type = 1;
+  inputs.adjusts = true;
+  return inputs;
+}
+
 EngineJob FourInkJob() {
   EngineJob job;
   job.halftone.output_type = 1;
@@ -41,19 +48,19 @@ std::vector<int32_t> Positions(int32_t step) {
 }
 
 TEST(ColourAdjust, NeutralSettingsLeaveATableAlone) {
-  const EngineJob job = FourInkJob();
+  const SepLutInputs inputs = FourInks();
   for (std::vector<int32_t> positions : {Positions(1), {0, 0, 7, 100, 255, 255}}) {
     auto table = InputsAsInks<uint8_t>(positions);
     const auto before = table.nodes;
     DirectLutWork direct = {{0, 0, 0, 0, 9, 9, 9, 9, 200, 200, 200, 200}, {0, 77, 255}, 180};
     const auto rows = direct.rows;
-    AdjustLutWork(job, true, table, &direct);
+    AdjustLutWork(inputs, table, &direct);
     EXPECT_EQ(table.nodes, before);
     EXPECT_EQ(direct.rows, rows);
   }
   auto wide = InputsAsInks<uint16_t>(Positions(256));
   const auto before = wide.nodes;
-  AdjustLutWork<uint16_t>(job, true, wide, nullptr);
+  AdjustLutWork<uint16_t>(inputs, wide, nullptr);
   EXPECT_EQ(wide.nodes, before);
 }
 
@@ -70,8 +77,9 @@ void PrintTo(const Adjusted& a, std::ostream* out) {
 template <class Sample>
 Adjusted Adjust(const OZR_CPR_COLOR_ADJ& adjust, bool applies, int32_t intervals,
                 const std::array<size_t, 3>& node) {
-  EngineJob job = FourInkJob();
-  job.color_adj = adjust;
+  SepLutInputs inputs = FourInks();
+  inputs.color_adj = adjust;
+  inputs.adjusts = applies;
   std::vector<int32_t> positions;
   constexpr int32_t top = Width<Sample>::kTop;
   for (int32_t i = 0; i <= intervals; ++i)
@@ -83,7 +91,7 @@ Adjusted Adjust(const OZR_CPR_COLOR_ADJ& adjust, bool applies, int32_t intervals
     direct.positions.push_back(i * top / 8);
     for (int32_t ink = 1; ink <= 4; ++ink) direct.rows.push_back(i * i * top / 64 / ink);
   }
-  AdjustLutWork<Sample>(job, applies, table, &direct);
+  AdjustLutWork<Sample>(inputs, table, &direct);
 
   ByteWriter all;
   for (const Sample ink : table.nodes) sizeof(Sample) == 1 ? all.U8(ink) : all.U16(ink);
@@ -183,29 +191,29 @@ TEST(ColourAdjust, EverySettingHasItsExactColours) {
 TEST(ColourAdjust, RefusesWhatTheFormulasCannotTake) {
   for (const OZR_CPR_COLOR_ADJ& adjust :
        {OZR_CPR_COLOR_ADJ{.brightness = 51}, OZR_CPR_COLOR_ADJ{.gamma = 49}}) {
-    EngineJob job = FourInkJob();
-    job.color_adj = adjust;
+    SepLutInputs inputs = FourInks();
+    inputs.color_adj = adjust;
     auto table = InputsAsInks<uint8_t>(Positions(1));
-    EXPECT_THROW(AdjustLutWork<uint8_t>(job, true, table, nullptr), BadResource);
+    EXPECT_THROW(AdjustLutWork<uint8_t>(inputs, table, nullptr), BadResource);
   }
 }
 
 TEST(ColourAdjust, DutyFactorScalesRgbInksAndCmykInputs) {
-  EngineJob job = FourInkJob();
-  job.option_duty.fill(-1);
-  std::memcpy(job.option_duty.data(), "DUTY_FACTOR_MODE", 16);
-  job.option_duty[4] = 1400;
+  SepLutInputs inputs = FourInks();
+  inputs.duty.fill(-1);
+  std::memcpy(inputs.duty.data(), "DUTY_FACTOR_MODE", 16);
+  inputs.duty[4] = 1400;
   auto table = InputsAsInks<uint8_t>({0, 100, 255});
-  ApplyDutyFactor<uint8_t>(job, table, nullptr);
+  ApplyDutyFactor<uint8_t>(inputs, table, nullptr);
   EXPECT_EQ(table.nodes[13 * 4], 137);
   EXPECT_EQ(table.nodes[26 * 4], 255);
   table.dimensions = 4;
   const auto before = table.nodes;
-  ApplyDutyFactor<uint8_t>(job, table, nullptr);
+  ApplyDutyFactor<uint8_t>(inputs, table, nullptr);
   EXPECT_EQ(table.nodes, before);
   EXPECT_EQ(table.duty_factor, 1400);
-  job.option_duty[4] = 100;
-  EXPECT_THROW(ApplyDutyFactor<uint8_t>(job, table, nullptr), BadResource);
+  inputs.duty[4] = 100;
+  EXPECT_THROW(ApplyDutyFactor<uint8_t>(inputs, table, nullptr), BadResource);
 }
 
 TEST(ColourAdjust, GammaLevelFollowsThePrintersLogarithms) {

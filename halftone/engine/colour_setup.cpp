@@ -59,16 +59,12 @@ InkCurves BuildInkCurves(const DoubleGamma& gamma) {
 template <class Sample>
 class TableBuilder {
  public:
-  TableBuilder(const EngineJob& job, const ColorLutRecord& record, bool adjust, int32_t dimensions,
-               int32_t grid_size)
-      : job_(job),
+  TableBuilder(const SepLutInputs& inputs, const ColorLutRecord& record)
+      : inputs_(inputs),
         record_(record),
-        codes_(job.ink_set.plane_list),
-        white_print_(WhitePrintOf(job.params.w_print_output)),
-        monochrome_(job.halftone.output_type == 0),
-        adjust_(adjust),
-        dimensions_(dimensions),
-        grid_size_(grid_size) {}
+        codes_(inputs.planes),
+        white_print_(WhitePrintOf(inputs.w_print_output)),
+        monochrome_(inputs.is_monochrome()) {}
 
   std::shared_ptr<const SharedSepLut> Build() {
     auto table = std::make_shared<SharedSepLut>();
@@ -81,20 +77,20 @@ class TableBuilder {
     monochrome_ ? LoadCurve() : LoadGrid();
     std::optional<DirectLutWork> direct;
     if (!monochrome_) direct = LoadDirect();
-    if (work_.dimensions != dimensions_) Refuse(kOtherDimensions);
+    if (work_.dimensions != inputs_.dimensions) Refuse(kOtherDimensions);
 
     DirectLutWork* const grey_axis = direct ? &*direct : nullptr;
-    AdjustLutWork(job_, adjust_, work_, grey_axis);
-    ApplyDutyFactor(job_, work_, grey_axis);
+    AdjustLutWork(inputs_, work_, grey_axis);
+    ApplyDutyFactor(inputs_, work_, grey_axis);
 
     const AxisMap source_map = BuildAxisCoordTable<Sample>(work_.positions);
     table->positions = NodePositions();
-    if (job_.mode != kModeSlut || job_.setting.SlutTableType != 0) {
+    if (inputs_.mode != kModeSlut || inputs_.slut_table_type != 0) {
       table->nodes = RegridLut(work_, grey_axis, curves_, source_map, table->positions);
       table->lut.node_table = table->nodes.data();
       table->has_direct = direct.has_value();
     }
-    if (job_.mode != kModeHalftone) table->grid = TakeGrid(source_map);
+    if (inputs_.mode != kModeHalftone) table->grid = TakeGrid(source_map);
     table->lut.axis_map = BuildAxisCoordTableFine<Sample>(table->positions);
     table->lut.gradation = curves_.gradation;
     table->lut.inverse_gradation = curves_.inverse;
@@ -157,9 +153,9 @@ class TableBuilder {
 
   // Nothing when the resource has no such table or the job's colour adjustments rule it out.
   std::optional<DirectLutWork> LoadDirect() const {
-    const OZR_CPR_COLOR_ADJ& adjust = job_.color_adj;
-    if (!record_.direct || job_.halftone.intent_type == 4 || adjust.r_strength != 0 ||
-        adjust.g_strength != 0 || adjust.b_strength != 0)
+    const OZR_CPR_COLOR_ADJ& adjust = inputs_.color_adj;
+    if (!record_.direct || inputs_.intent_type == 4 || adjust.r_strength != 0 || adjust.g_strength != 0 ||
+        adjust.b_strength != 0)
       return std::nullopt;
     const DirectTable& source = *record_.direct;
     if (source.ink_codes != codes_ || source.inputs != 1 || source.rows < 2 || source.rows > 64 ||
@@ -194,10 +190,10 @@ class TableBuilder {
   // Where the working grid's nodes lie: as the resource lists them, else the engine's own. The kernels are
   // built for one number of nodes.
   std::vector<int32_t> NodePositions() const {
-    const std::vector<int32_t>& listed = record_.node_positions;
-    if (listed.empty()) return InitGridAxisTable(dimensions_, grid_size_, Width<Sample>::kStep);
-    if (job_.mode == kModeHalftone ? listed.size() != static_cast<size_t>(grid_size_)
-                                   : listed.size() > kMaxListedNodes)
+    const std::vector<int32_t>& listed = inputs_.node_positions;
+    if (listed.empty()) return InitGridAxisTable(inputs_.dimensions, inputs_.grid_size, Width<Sample>::kStep);
+    if (inputs_.mode == kModeHalftone ? listed.size() != static_cast<size_t>(inputs_.grid_size)
+                                      : listed.size() > kMaxListedNodes)
       Refuse(kOtherGridSize);
     // 8-bit lists may repeat a position; 16-bit ones leave at least one input between two nodes.
     const bool bytes = record_.format == 1;
@@ -209,34 +205,35 @@ class TableBuilder {
     return Axis(listed, bytes);
   }
 
-  const EngineJob& job_;
+  const SepLutInputs& inputs_;
   const ColorLutRecord& record_;
   const std::vector<int32_t>& codes_;
   const WhitePrint& white_print_;
-  bool monochrome_, adjust_;
-  int32_t dimensions_, grid_size_;
+  bool monochrome_;
   InkCurves curves_;
   LutWorkTable<Sample> work_;
 };
 
 std::shared_ptr<const SharedSepLut> BuildSepLut(const EngineJob& job, const ColorLutRecord& record,
                                                 bool adjust, int32_t dimensions, int32_t grid_size) {
-  static SharedTables<SharedSepLut> tables;
-  TableKey key;
-  for (const int32_t value :
-       {dimensions, grid_size, int32_t{adjust}, job.halftone.output_type, job.halftone.intent_type})
-    key.Add(value);
-  key.Add(job.mode)
-      .Add(job.setting.SlutTableType)
-      .Add(job.setting.InkElement)
-      .Add(job.params.w_print_output)
-      .Add(job.color_adj)
-      .Add(job.option_duty);
-  key.AddAll(std::span(job.ink_set.plane_list)).AddAll(std::span(record.node_positions));
-  return tables.Get(std::move(key), record.container.Bytes(0, record.container.size()), [&] {
-    return job.setting.InkElement == 1
-               ? TableBuilder<uint8_t>(job, record, adjust, dimensions, grid_size).Build()
-               : TableBuilder<uint16_t>(job, record, adjust, dimensions, grid_size).Build();
+  static SharedTables<SharedSepLut, SepLutInputs> tables;
+  const SepLutInputs inputs = {.mode = job.mode,
+                               .dimensions = dimensions,
+                               .grid_size = grid_size,
+                               .ink_element = job.setting.InkElement,
+                               .slut_table_type = job.setting.SlutTableType,
+                               .output_type = job.halftone.output_type,
+                               .intent_type = job.halftone.intent_type,
+                               .w_print_output = job.params.w_print_output,
+                               .color_adj = job.color_adj,
+                               .adjusts = adjust,
+                               .duty = job.option_duty,
+                               .set_kind = job.ink_set.set_kind,
+                               .planes = job.ink_set.plane_list,
+                               .node_positions = record.node_positions};
+  return tables.Get(inputs, record.container.Bytes(0, record.container.size()), [&] {
+    return inputs.ink_element == 1 ? TableBuilder<uint8_t>(inputs, record).Build()
+                                   : TableBuilder<uint16_t>(inputs, record).Build();
   });
 }
 

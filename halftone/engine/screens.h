@@ -10,7 +10,7 @@
 
 namespace qxhr {
 
-struct ThresholdScreen {
+struct ScreenShape {
   int32_t width = 0;
   int32_t height = 0;
   int32_t x_shift = 0;  // at most one of the two is not 0
@@ -18,6 +18,10 @@ struct ThresholdScreen {
   int32_t entry_bits = 16;  // 12 or 16: bits of a matrix entry; cells hold 16-bit entries
   int32_t cell_width = 0;   // 0: a plain matrix
   int32_t cell_height = 0;
+  bool operator==(const ScreenShape&) const = default;
+};
+
+struct ThresholdScreen : ScreenShape {
   ByteReader data;
 
   // width x height thresholds in rows, 0 to 4095.

@@ -34,12 +34,8 @@ std::shared_ptr<const TileData> CreateDitherTile(const ThresholdScreen& screen) 
 }
 
 std::shared_ptr<const TileData> SharedTile(const ThresholdScreen& screen) {
-  static SharedTables<TileData> tiles;
-  TableKey key;
-  for (const int32_t value : {screen.width, screen.height, screen.x_shift, screen.y_shift, screen.entry_bits,
-                              screen.cell_width, screen.cell_height})
-    key.Add(value);
-  return tiles.Get(std::move(key), screen.data.Bytes(0, screen.data.size()),
+  static SharedTables<TileData, ScreenShape> tiles;
+  return tiles.Get(screen, screen.data.Bytes(0, screen.data.size()),
                    [&] { return CreateDitherTile(screen); });
 }
 

@@ -70,10 +70,10 @@ TEST(Tiles, RefusesScreensThatTheKernelsWouldLeave) {
 }
 
 TEST(SharedTables, LiveAsLongAsAnInstanceUsesThem) {
-  SharedTables<int> tables;
+  SharedTables<int, int32_t> tables;
   int built = 0;
   const auto get = [&](int32_t input, std::vector<uint8_t> resource) {
-    return tables.Get(TableKey().Add(input), resource, [&] { return std::make_shared<const int>(++built); });
+    return tables.Get(input, resource, [&] { return std::make_shared<const int>(++built); });
   };
   auto first = get(7, {1});
   EXPECT_EQ(get(7, {1}), first);
