@@ -62,11 +62,17 @@ ToneTable BuildInverseToneCurve(const ToneCurveModel& model, int32_t duty) {
 }
 
 std::shared_ptr<const ToneTable> SharedToneTable(const LayerInk& ink) {
-  static SharedTables<ToneTable> tables;
+  struct Inputs {
+    ToneCurveModel model;
+    int32_t duty;
+    bool operator==(const Inputs&) const = default;
+  };
+  static SharedTables<ToneTable, Inputs> tables;
   const auto known = [](int32_t gamma) { return gamma < 1 ? 100 : gamma; };  // 0: the resource has none
-  const ToneCurveModel model{known(ink.gamma.a), known(ink.gamma.b)};
-  return tables.Get(TableKey().Add(model.a).Add(model.b).Add(ink.duty), {},
-                    [&] { return std::make_shared<ToneTable>(BuildInverseToneCurve(model, ink.duty)); });
+  const Inputs inputs = {{known(ink.gamma.a), known(ink.gamma.b)}, ink.duty};
+  return tables.Get(inputs, {}, [&] {
+    return std::make_shared<ToneTable>(BuildInverseToneCurve(inputs.model, inputs.duty));
+  });
 }
 
 std::optional<size_t> PlaneOf(std::span<const LayerInk> inks, int32_t code) {

@@ -22,6 +22,7 @@ struct ToneCurveModel {
   int32_t a = 100;
   int32_t b = 100;
   double operator()(double level) const;
+  bool operator==(const ToneCurveModel&) const = default;
 };
 
 struct ToneTable {
@@ -42,10 +43,12 @@ struct InkLayerSettings {
     int32_t percent;  // of the other inks' sum; negative: the layer's constant value
     int32_t level;    // the value where no ink is; types from 10003 on: percent taken off
     int32_t ink;
+    bool operator==(const Layer&) const = default;
   };
   int32_t limit = -1;                // percent of one full ink; negative: none
   std::vector<int32_t> colour_inks;  // codes that count for the sum
   std::vector<Layer> layers;
+  bool operator==(const InkLayerSettings&) const = default;
 };
 
 // From the core's parameters. Throws QxhrException when none says which inks count.

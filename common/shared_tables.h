@@ -8,37 +8,12 @@
 #include <memory>
 #include <mutex>
 #include <span>
-#include <type_traits>
 #include <vector>
 
 namespace qxhr {
 
-// The settings that a table was built with, byte by byte.
-class TableKey {
- public:
-  template <class T>
-  TableKey& Add(const T& value) {
-    static_assert(std::has_unique_object_representations_v<T>, "padding would make equal inputs differ");
-    return Append(&value, sizeof(T));
-  }
-  template <class T>
-  TableKey& AddAll(std::span<const T> values) {
-    static_assert(std::has_unique_object_representations_v<T>);
-    return Add(static_cast<uint64_t>(values.size())).Append(values.data(), values.size_bytes());
-  }
-  bool operator==(const TableKey&) const = default;
-
- private:
-  TableKey& Append(const void* data, size_t size) {
-    const auto* bytes = static_cast<const uint8_t*>(data);
-    bytes_.insert(bytes_.end(), bytes, bytes + size);
-    return *this;
-  }
-  std::vector<uint8_t> bytes_;
-};
-
 // `Inputs` are whatever tells tables of one resource apart; they are compared whole.
-template <class Table, class Inputs = TableKey>
+template <class Table, class Inputs>
 class SharedTables {
  public:
   // The live table of these inputs and this resource, or what build() makes. Others wait meanwhile: they

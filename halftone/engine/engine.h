@@ -75,6 +75,7 @@ struct OzrReductionRates {
   int32_t w_max;
   int32_t w_min;
   int32_t rate;  // up to 16
+  bool operator==(const OzrReductionRates&) const = default;
 };
 
 struct OzrReductionInk {
@@ -84,6 +85,7 @@ struct OzrReductionInk {
   int32_t reduction_color_idx;  // rows of the table
   int32_t reduction_white_idx;
   const uint8_t* reduction_table;  // rows, 256 (16-bit), 2, 12, then the rows' 16-bit values
+  bool operator==(const OzrReductionInk&) const = default;
 };
 
 int32_t OZR_CPR_GetDefaultValue(OZR_CPR_OPTION& option);

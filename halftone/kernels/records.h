@@ -41,6 +41,7 @@ struct OZR_CPR_IMAGE {
   int32_t intent_offset = 0;    // the same for the plane of object types; 0: there is none
   int32_t h_size_max = 0;       // widest span of input pixels in one band call
   int32_t image_normalize = 0;  // 0 or 1
+  bool operator==(const OZR_CPR_IMAGE&) const = default;
 };
 
 // All but the expansions choose the resources of the job.
@@ -56,6 +57,7 @@ struct OZR_CPR_HALFTONE {
   int32_t ht_sub_type = 0;
   int32_t h_expansion = 1;  // output pixels per input pixel: 1, 2, 4, 8 or kHalfExpansion
   int32_t v_expansion = 1;
+  bool operator==(const OZR_CPR_HALFTONE&) const = default;
 };
 
 struct OZR_CPR_COLOR_ADJ {

@@ -36,7 +36,7 @@ class ApiLog : public ModuleTrace {
   void Record(const HTIF_DO_PARAM* band);
   void Record(const HTIF_DO_OUTPUT* output);
   void Record(const HTIF_SWITCH_POS* positions);
-  void Record(const JobRecords& job);
+  void Record(const EngineInputs& job);
   void Record(const OZR_CPR_JOB_SETTING& setting);
   void Record(const OZR_CPR_SLUT_GENERAL_VALUE& summary);
   void AdjustmentValue(int32_t kind, const void* value);  // for OZR_CPR_SetValue

@@ -147,7 +147,7 @@ void ApiLog::Record(const HTIF_SWITCH_POS* positions) {
   Add(text + (count > kShown ? "..." : "") + " }\n");
 }
 
-void ApiLog::Record(const JobRecords& job) {
+void ApiLog::Record(const EngineInputs& job) {
   if (!on()) return;
   const OZR_CPR_IMAGE& image = job.image;
   Add("\t\t image\n");

@@ -29,6 +29,7 @@ struct ColourEditSettings {
   int32_t calibration_kind = 0;  // only noted in the record, like the next two
   int32_t first_table = 0;
   int32_t ink_kind = 0;
+  bool operator==(const ColourEditSettings&) const = default;
 };
 ColourEditSettings ReadColourEdit(const JobInput& job);
 

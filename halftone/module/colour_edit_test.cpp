@@ -129,6 +129,24 @@ TEST(ColourEdit, BeginsAnewWhenWhatItNeedsChanges) {
     }
 }
 
+TEST(ColourEdit, EveryPageKeepsToItsOwnLimit) {
+  for (const bool made_of_inks : {false, true}) {  // limited pixel by pixel
+    SCOPED_TRACE(made_of_inks);
+    EditingHost host;
+    made_of_inks ? host.UseInkPlanes() : host.UseCmyk();
+    for (const int32_t percent : {300, 100, 200}) {
+      SCOPED_TRACE(percent);
+      host.Set(kParamInkLimitPercent, percent);
+      uint32_t need = 1;
+      if (host.handle) HTIF_ReInitCheck(host.handle, &host.init, &need);
+      EXPECT_EQ(need, 1u);
+      host.first_of_page = 1;
+      const InkPage& page = host.Print(Flat(16, 16, {255, 255, 255, 255}), {16});
+      for (size_t ink = 0; ink < 4; ++ink) EXPECT_NEAR(page.Count(ink), 256 * percent / 400, 1) << ink;
+    }
+  }
+}
+
 // Planes, rows and printer inks of this set stand in three orders.
 TEST(ColourEdit, TheLimitLeavesInksThatDontCount) {
   DotModelSpec dots = OneDotSize();

@@ -40,26 +40,26 @@ HtEngine::~HtEngine() {
   });
 }
 
-int32_t HtEngine::Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& host) {
-  OZR_CPR_OPTION option{.color_adj = records.color_adj,
-                        .printer_id = records.printer_id,
-                        .calib_table = records.calib_table,
-                        .multi_duty = records.multi_duty};
-  const bool has_object_types = records.image.intent_offset != 0;  // nothing else selects these colours
-  if (has_object_types) option.user_spec_color = records.user_colors;
+int32_t HtEngine::Create(const EngineInputs& inputs, const OZR_CPR_HOST_FUNC& host) {
+  OZR_CPR_OPTION option{.color_adj = inputs.color_adj,
+                        .printer_id = inputs.printer_id,
+                        .calib_table = inputs.calib_table,
+                        .multi_duty = inputs.multi_duty};
+  const bool has_object_types = inputs.image.intent_offset != 0;  // nothing else selects these colours
+  if (has_object_types) option.user_spec_color = inputs.user_colors;
   const auto create = [&] {
-    log_.DumpPrinterId(records.printer_id);
+    log_.DumpPrinterId(inputs.printer_id);
     OZR_CPR_INSTANCE* instance = nullptr;
     const int32_t code =
-        OZR_CPR_CreateInstanceEx(&instance, &records.image, &records.halftone, &option, &host, mode_);
+        OZR_CPR_CreateInstanceEx(&instance, &inputs.image, &inputs.halftone, &option, &host, mode_);
     instance_.reset(instance);
     return code;
   };
-  channels_ = records.lines.channel_count;
-  planes_ = records.plane_count;
-  if (mode_ == kModeSlut) ink_element_ = records.table_element;
+  channels_ = inputs.channel_count();
+  planes_ = inputs.plane_count;
+  if (mode_ == kModeSlut) ink_element_ = inputs.table_element;
   return Traced("OZR_CPR_CreateInstanceEx", create, [&] {
-    log_.Record(records);
+    log_.Record(inputs);
     log_.Number("mode", mode_, 1);
     log_.Number("area_num", 1, 1);
   });

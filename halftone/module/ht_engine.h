@@ -23,7 +23,7 @@ class HtEngine {
   HtEngine(const HtEngine&) = delete;
   HtEngine& operator=(const HtEngine&) = delete;
 
-  int32_t Create(const JobRecords& records, const OZR_CPR_HOST_FUNC& host);
+  int32_t Create(const EngineInputs& inputs, const OZR_CPR_HOST_FUNC& host);
   int32_t SetValue(int32_t kind, const void* value);
   int32_t StartJob();
 

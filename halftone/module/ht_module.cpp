@@ -41,7 +41,7 @@ Result HtModule::Initialize(const HTIF_INIT_PARAM& init) {
   if (records_.is_halftoned() || !records_.has_engine) engine_.Release();
   if (records_.is_halftoned() || !records_.has_table_engine) table_engine_.Release();
   StartInkLayers();
-  records_.edit.calibration = {};  // may be large; the engines' keys know it
+  records_.edit.calibration = {};  // may be large; the engines have it
   return 0;
 }
 
@@ -56,8 +56,7 @@ bool HtModule::HasEnginesFor(const JobRecords& job) const {
 
 void HtModule::StartInkLayers() {
   std::optional<InkLayerManager> layers;  // the last page's go afterwards: they may share their tables
-  if (engine_ && records_.ink_layers)
-    layers.emplace(engine_.PlaneInks(records_, inks_.planes), *records_.ink_layers);
+  if (engine_ && records_.ink_layers) layers.emplace(engine_.PlaneInks(inks_.planes), *records_.ink_layers);
   ink_layers_ = std::move(layers);
 
   const auto has_limit = [](const std::optional<InkLayerSettings>& inks) { return inks && inks->limit >= 0; };

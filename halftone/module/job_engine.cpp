@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/shared_tables.h"
 #include "halftone/engine/ink_sets.h"
 
 namespace qxhr {
@@ -22,7 +23,7 @@ void EmptyTables(const HTIF_INIT_PARAM& init) {
 }  // namespace
 
 bool JobEngine::Fits(const JobRecords& job) const {
-  return job.complete && job.Key() == key_ && (engine_ || job.is_halftoned());
+  return job.complete && job == inputs_ && (engine_ || job.is_halftoned());
 }
 
 void JobEngine::Release() {
@@ -34,42 +35,43 @@ void JobEngine::Release() {
   largest_sum_ = 0;
 }
 
-void JobEngine::Start(const JobRecords& job, const HTIF_INIT_PARAM& init) {
+void JobEngine::Start(const EngineInputs& inputs, const HTIF_INIT_PARAM& init) {
   Release();
-  key_ = job.Key();
+  inputs_ = inputs;
   EmptyTables(init);
-  OpenResources(job);
+  OpenResources();
   const ParamWriter core(init);
-  log_.Note(job.edit.inks ? "OZR Dual Initialize Check : 1\n" : "OZR Dual Initialize Check : 0\n");
-  if (job.edit.wanted())
-    EditTables(job, core);
+  log_.Note(inputs_.edit.inks ? "OZR Dual Initialize Check : 1\n" : "OZR Dual Initialize Check : 0\n");
+  if (inputs_.edit.wanted())
+    EditTables(core);
   else
-    StartEngine(job);
+    StartEngine();
   resources_->CloseFiles();
   ReadInks(core);
 }
 
-void JobEngine::OpenResources(const JobRecords& job) {
+void JobEngine::OpenResources() {
   log_.Note("InitializeResource()");
-  resources_ = std::make_unique<ResourceManager>(job.resource_set, job.resource_file, job.resource_folder);
-  log_.Note(job.edit.wanted() ? "CResourceEdit was created\n" : "CResourceBase was created\n");
-  if (!job.calib_table.empty()) log_.DumpBlock("_CB", job.calib_table);
-  if (!job.user_colors.empty()) log_.DumpBlock("_USC", job.user_colors);
+  resources_ =
+      std::make_unique<ResourceManager>(inputs_.resource_set, inputs_.resource_file, inputs_.resource_folder);
+  log_.Note(inputs_.edit.wanted() ? "CResourceEdit was created\n" : "CResourceBase was created\n");
+  if (!inputs_.calib_table.empty()) log_.DumpBlock("_CB", inputs_.calib_table);
+  if (!inputs_.user_colors.empty()) log_.DumpBlock("_USC", inputs_.user_colors);
 }
 
 // The engine asks for its colour tables while it starts, and gets edited ones.
-void JobEngine::EditTables(const JobRecords& job, const ParamWriter& core) {
-  edit_ = std::make_unique<CResourceEdit>(job.edit, core);
-  if (job.edit.inks) {
-    ReadRawInks(job);
-    const auto set = OZR_LookupInkSet(job.halftone.output_type, job.halftone.bit_per_color, 0);
+void JobEngine::EditTables(const ParamWriter& core) {
+  edit_ = std::make_unique<CResourceEdit>(inputs_.edit, core);
+  if (inputs_.edit.inks) {
+    ReadRawInks();
+    const auto set = OZR_LookupInkSet(inputs_.halftone.output_type, inputs_.halftone.bit_per_color, 0);
     const auto first = set->plane_list.begin();
     edit_->SetInks(*raw_inks_,
                    std::vector<uint8_t>(first, first + static_cast<ptrdiff_t>(raw_inks_->size())));
   }
   resources_->EditWith(edit_.get());
   try {
-    StartEngine(job);
+    StartEngine();
   } catch (const QxhrException& e) {  // hosts read the first line: the cause
     if (edit_->failure().empty()) throw;
     throw QxhrException(e.code(), edit_->failure() + "\n" + e.what());
@@ -81,28 +83,28 @@ void JobEngine::EditTables(const JobRecords& job, const ParamWriter& core) {
 
 // A limit counts ink as it is printed, which only a started engine knows. All threads of a conversion get the
 // same answer.
-void JobEngine::ReadRawInks(const JobRecords& job) {
-  static SharedTables<std::vector<LayerInk>> answers;
-  raw_inks_ = answers.Get(key_, {}, [&] {
+void JobEngine::ReadRawInks() {
+  static SharedTables<std::vector<LayerInk>, EngineInputs> answers;
+  raw_inks_ = answers.Get(inputs_, {}, [&] {
     log_.Note("Pre-CreateInstance()\n");
-    CreateEngine(job);
+    CreateEngine();
     CheckEngine(engine_->StartJob(), "Halftone Module StartJob Error");
     ink_order_ = engine_->InkOrder();
-    auto inks = std::make_shared<const std::vector<LayerInk>>(PlaneInks(job, job.edit.planes));
+    auto inks = std::make_shared<const std::vector<LayerInk>>(PlaneInks(inputs_.edit.planes));
     engine_.reset();
     return inks;
   });
 }
 
-void JobEngine::CreateEngine(const JobRecords& job) {
+void JobEngine::CreateEngine() {
   engine_ = std::make_unique<HtEngine>(log_, mode_);
-  CheckEngine(engine_->Create(job, resources_->Services()), "Halftone Module Initialize Error");
+  CheckEngine(engine_->Create(inputs_, resources_->Services()), "Halftone Module Initialize Error");
 }
 
-void JobEngine::StartEngine(const JobRecords& job) {
+void JobEngine::StartEngine() {
   log_.Note("CreateInstance()\n");
-  CreateEngine(job);
-  if (job.lut.wanted) AdjustTables(job.lut);
+  CreateEngine();
+  if (inputs_.lut.wanted) AdjustTables(inputs_.lut);
   CheckEngine(engine_->StartJob(), "Halftone Module StartJob Error");
 }
 
@@ -137,17 +139,17 @@ Result JobEngine::GetDoubleGamma(DoubleGammaValues& values) const {
 }
 
 // Planes, duties and dot gains stand in three orders; the engine's ink codes join them.
-std::vector<LayerInk> JobEngine::PlaneInks(const JobRecords& job, const std::vector<int32_t>& codes) const {
+std::vector<LayerInk> JobEngine::PlaneInks(const std::vector<int32_t>& codes) const {
   DoubleGammaValues gamma;
   if (const Result r = GetDoubleGamma(gamma)) throw QxhrException(r, "");
-  const auto set = OZR_LookupInkSet(job.halftone.output_type, job.halftone.bit_per_color, 0);
+  const auto set = OZR_LookupInkSet(inputs_.halftone.output_type, inputs_.halftone.bit_per_color, 0);
   std::vector<LayerInk> inks;
   for (size_t k = 0; k < std::min(codes.size(), set->plane_list.size()); ++k) {
     const int32_t code = set->plane_list[k];
     LayerInk& ink = inks.emplace_back();
     ink.code = codes[k];
     if (const int32_t index = set->InkIndex(code); index >= 0)
-      ink.duty = job.multi_duty[static_cast<size_t>(index)];
+      ink.duty = inputs_.multi_duty[static_cast<size_t>(index)];
     const auto row =
         static_cast<size_t>(std::find(set->halftone_order.begin(), set->halftone_order.end(), code) -
                             set->halftone_order.begin());

@@ -1,5 +1,5 @@
-// The engine of the current job, with the key and the resources that it was made from. Belongs to one module
-// object, which takes the bands through it.
+// The engine of the current job, with the inputs and the resources that it was made from. Belongs to one
+// module object, which takes the bands through it.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ class JobEngine {
   bool Fits(const JobRecords& job) const;
 
   // Makes and starts an engine in place of the last one, and tells the core its inks. Throws QxhrException.
-  void Start(const JobRecords& job, const HTIF_INIT_PARAM& init);
+  void Start(const EngineInputs& inputs, const HTIF_INIT_PARAM& init);
   void Release();  // the engine and its resources; the ink order stays
 
   explicit operator bool() const { return engine_ != nullptr; }
@@ -32,22 +32,22 @@ class JobEngine {
   // With a value for every ink of the order. A failure counts only where an ink has none.
   Result GetDoubleGamma(DoubleGammaValues& values) const;
   // The ink planes with their duty and dot gain; `codes` name them in their order.
-  std::vector<LayerInk> PlaneInks(const JobRecords& job, const std::vector<int32_t>& codes) const;
+  std::vector<LayerInk> PlaneInks(const std::vector<int32_t>& codes) const;
   // Of inks in an edited colour table; see InkLayerManager.
   int32_t largest_sum() const { return largest_sum_; }
 
  private:
-  void OpenResources(const JobRecords& job);
-  void EditTables(const JobRecords& job, const ParamWriter& core);
-  void ReadRawInks(const JobRecords& job);
-  void CreateEngine(const JobRecords& job);
-  void StartEngine(const JobRecords& job);
+  void OpenResources();
+  void EditTables(const ParamWriter& core);
+  void ReadRawInks();
+  void CreateEngine();
+  void StartEngine();
   void AdjustTables(const LutAdjustment& lut);
   void ReadInks(const ParamWriter& core);
 
   ApiLog& log_;
   const EngineMode mode_;
-  TableKey key_;
+  EngineInputs inputs_;
   std::shared_ptr<const std::vector<LayerInk>> raw_inks_;  // of the tables' channels, before any edit
   std::unique_ptr<CResourceEdit> edit_;                    // while the engine starts
   int32_t largest_sum_ = 0;

@@ -13,12 +13,6 @@ namespace {
 constexpr size_t kDutyInks = 16;  // the module sets the duty of the first inks only
 constexpr int32_t kMaxDuty = 4 * kFullDuty;
 
-constexpr int32_t kInkLayerParams[] = {kParamLayerInkCodes, kParamSourceInksetColor, kParamLayerInks,
-                                       kParamLayerTypes,    kParamLayer1Percent,     kParamLayer1Level,
-                                       kParamLayer3Percent, kParamLayer3Level,       kParamLayer4Percent,
-                                       kParamLayer4Level,   kParamLayer5Percent,     kParamLayer5Level,
-                                       kParamLayer6Percent, kParamLayer6Level,       kParamInkLimitPercent};
-
 // Far beyond every page; all sizes fit 32 bits below them.
 constexpr int32_t kMostPixelBytes = 64;
 constexpr int64_t kMostLineBytes = 1 << 28;
@@ -115,12 +109,6 @@ void ChooseScale(const JobInput& job, JobRecords& records) {
   }
 }
 
-int32_t EngineChannels(const JobRecords& records) {
-  if (records.image.input_type == kInputRgb) return 3;
-  if (records.image.input_type == kInputCmyk) return 4;
-  return records.plane_count;
-}
-
 void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records) {
   const IMAGE_INFO& image = job.image();
   if (image.image_size_x < 1 || (!records.is_halftoned() && image.bytes_for_next_pixel < 1))
@@ -131,7 +119,7 @@ void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records
   lines.width = image.image_size_x;
   lines.pixel_step = lines.host_step = records.is_halftoned() ? 1 : image.bytes_for_next_pixel;
   lines.blank = std::abs(image.data_type) == QXHR_DATA_RGB ? 0xFF : 0;
-  lines.channel_count = EngineChannels(records);
+  lines.channel_count = records.channel_count();
   lines.changes_inks = records.ink_layers && records.takes_inks();
   if (lines.changes_inks) lines.pixel_step = 1;
   lines.intent_step = job.has_intent();
@@ -269,12 +257,6 @@ DutyValues ByEngineInk(const DutyValues& duty, const InkSets& inks, const OZR_CP
 
 // ---- Adjustment of the colour tables, ink layers
 
-void AddValues(const ParamReader& params, int32_t id, std::vector<int32_t>& values) {
-  const std::vector<int32_t> list = params.Ints(id);
-  values.push_back(static_cast<int32_t>(list.size()));
-  values.insert(values.end(), list.begin(), list.end());
-}
-
 int32_t LutOutputType(const ParamReader& params) {
   for (const int32_t id : {kParamLutOutputType, kParamInksetMode}) {
     const auto type = params.Int(id);
@@ -290,8 +272,6 @@ LutAdjustment ReadLutAdjustment(const ParamReader& params) {
   lut.output_type = LutOutputType(params);
   lut.wanted = params.Int(kParamLutAdjust) == 1;
   if (!lut.wanted) return lut;
-  for (int32_t id = kParamLutReductionRate; id <= kParamLutReductionWhiteIndex; ++id)
-    AddValues(params, id, lut.values);
   const auto copy = [&](int32_t id, auto& values, size_t most) {
     const std::vector<int32_t> list = params.Ints(id);
     std::copy_n(list.begin(), std::min(list.size(), most), std::begin(values));
@@ -365,7 +345,6 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
   records.edit = ReadColourEdit(job);
   if (records.edit.inks) records.edit.planes = inks.planes;
   if (job.has_ink_layers()) records.ink_layers = ReadPixelLayers(job);
-  for (const int32_t id : kInkLayerParams) AddValues(params, id, records.layer_values);
 
   Explain("HT: input type error", [&] { records.image.input_type = ReadInputType(job); });
   constexpr int32_t kFirstInkInput = 101;
@@ -392,30 +371,6 @@ JobRecords BuildJobRecords(const JobInput& job, const InkSets& inks, const OZR_C
           [&] { records.user_colors = ReadBlock(job, kParamSpotColorTable, UserColorsLength); });
   records.lut = ReadLutAdjustment(params);
   return records;
-}
-
-TableKey JobRecords::Key() const {
-  const auto text = [](const std::string& s) { return std::span<const char>(s); };
-  return TableKey()
-      .Add(image)
-      .Add(halftone)
-      .Add(color_adj)
-      .Add(multi_duty)
-      .AddAll(std::span(printer_id))
-      .AddAll(std::span(calib_table))
-      .AddAll(std::span(user_colors))
-      .Add(color_controls)
-      .Add(lut.output_type)
-      .Add(lut.wanted)
-      .AddAll(std::span(lut.values))
-      .AddAll(std::span(layer_values))
-      .AddAll(std::span(edit.calibration))
-      .AddAll(std::span(edit.tables))
-      .AddAll(std::span(edit.planes))
-      .Add(table_element)
-      .Add(resource_set)
-      .AddAll(text(resource_file))
-      .AddAll(text(resource_folder));
 }
 
 }  // namespace qxhr

@@ -1,5 +1,5 @@
 // What the engine is created with and how lines reach it, built from the core's parameters, the page's image
-// and its conversion. Equal keys mean that an engine can go on to the next page.
+// and its conversion.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "common/ink_layers.h"
-#include "common/shared_tables.h"
 #include "halftone/engine/engine.h"
 #include "halftone/module/colour_edit.h"
 #include "halftone/module/job_input.h"
@@ -22,7 +21,7 @@ struct LutAdjustment {
   bool wanted = false;
   std::optional<OzrReductionRates> rates;
   std::optional<OzrReductionInk> ink;  // the table is a resource
-  std::vector<int32_t> values;         // what both were read from; only compared
+  bool operator==(const LutAdjustment&) const = default;
 };
 
 // Ink codes as the core lists them: positions are the engine's, negative codes stand for inks that the
@@ -37,7 +36,9 @@ struct InkSets {
   bool operator==(const InkSets&) const = default;
 };
 
-struct JobRecords {
+// All that an engine is made from, its resources and their edits included. An engine goes on to the next page
+// while this stays equal.
+struct EngineInputs {
   OZR_CPR_IMAGE image;
   OZR_CPR_HALFTONE halftone;
   OZR_CPR_COLOR_ADJ color_adj;
@@ -49,19 +50,26 @@ struct JobRecords {
   LutAdjustment lut;
   ColourEditSettings edit;
   std::optional<InkLayerSettings> ink_layers;  // of pixels
-  std::vector<int32_t> layer_values;           // of all that makes ink layers; only compared
 
   int32_t resource_set = 0;
   std::string resource_file;
   std::string resource_folder;
 
+  int32_t plane_count = 0;    // its ink planes; 0: it lacks the output type
+  int32_t table_element = 1;  // bytes of an amount in a table block
+  bool operator==(const EngineInputs&) const = default;
+
+  int32_t channel_count() const {  // that it reads
+    return image.input_type == kInputRgb ? 3 : image.input_type == kInputCmyk ? 4 : plane_count;
+  }
+};
+
+struct JobRecords : EngineInputs {
   bool has_engine = true;  // else bands are passed over
   bool has_table_engine = false;
-  int32_t table_element = 1;  // bytes of an amount in its table block
   int32_t mode = kHtModeHalftone;
   int32_t data_type = 0;    // of the image
   int32_t output_bits = 1;  // of a sample in the output rows
-  int32_t plane_count = 0;  // the engine's ink planes; 0: it lacks the output type
   LineFormat lines;
 
   bool is_halftoned() const { return data_type == QXHR_DATA_HALFTONED; }
@@ -74,7 +82,6 @@ struct JobRecords {
   }
 
   bool complete = false;  // every parameter that selects resources is there
-  TableKey Key() const;
 };
 
 // Both throw QxhrException; its text may have several lines. `last` has the values that an absent output or
