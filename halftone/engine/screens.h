@@ -10,6 +10,7 @@
 
 namespace qxhr {
 
+// How the bytes of a screen are to be read.
 struct ScreenShape {
   int32_t width = 0;
   int32_t height = 0;

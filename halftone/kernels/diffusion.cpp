@@ -134,10 +134,9 @@ static const EdKernelRow* FindEdTable(HalftoneType type, bool one_bit) {
       return one_bit ? EdTable1BitHt5 : EdTable2BitHt5;
     case kHalftoneDiffusion6:
       return one_bit ? EdTable1BitHt6 : EdTable2BitHt6;
-    case kHalftoneScreen:
-      break;
+    default:
+      return nullptr;
   }
-  return nullptr;
 }
 
 const EdKernelRow* FindEdKernel(int32_t bit_per_color, int32_t ht_type, int32_t smallest_level,
