@@ -115,8 +115,12 @@ class PmiDocument {
   // Both apply the document's own selector mask. TdffMode::kEdit is needed for changing and saving.
   uint32_t OpenFile(const std::string& path, TdffMode mode = TdffMode::kRead);
   uint32_t OpenMemory(std::vector<uint8_t> image, TdffMode mode = TdffMode::kRead);
-  uint32_t SaveFile(const std::string& path) { return file_.SaveFile(path); }
-  uint32_t SaveMemory(std::vector<uint8_t>& image) { return file_.SaveMemory(image); }
+  uint32_t SaveFile(const std::string& path, uint16_t byte_order = kTdffLittleEndian) {
+    return file_.SaveFile(path, byte_order);
+  }
+  uint32_t SaveMemory(std::vector<uint8_t>& image, uint16_t byte_order = kTdffLittleEndian) {
+    return file_.SaveMemory(image, byte_order);
+  }
   void Clear();
 
   const TdffNode& root() const { return file_.root(); }

@@ -208,9 +208,11 @@ TEST(PmiDocument, DefinitionsCanBeChangedInATree) {
   change.has_value = true;
   change.value = TdffIntsOf(0, {4});
   ASSERT_EQ(document.SetPmValueInfo(1, change), 0u);
-  std::vector<uint8_t> saved;
+  std::vector<uint8_t> saved, big_endian;
   ASSERT_EQ(document.SaveMemory(saved), 0u);
-  ASSERT_EQ(document.OpenMemory(std::move(saved)), 0u);
+  ASSERT_EQ(document.SaveMemory(big_endian, kTdffBigEndian), 0u);
+  EXPECT_NE(saved, big_endian);
+  ASSERT_EQ(document.OpenMemory(std::move(big_endian)), 0u);
   ParamIDInfo info;
   ASSERT_EQ(document.GetParamIDInfo(258, info), 0u);
   EXPECT_EQ(info.default_value.Int(), 9);
