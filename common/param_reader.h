@@ -13,6 +13,12 @@
 
 namespace qxhr {
 
+// A conversion's own values reach the modules in one form, whatever type the print-mode file gives the
+// parameter: as int32 each, but these blocks and paths as bytes, which `num` counts.
+constexpr bool IsBlockParam(int32_t public_id) {
+  return public_id == 613 || (public_id >= 615 && public_id <= 617);
+}
+
 class ParamReader {
  public:
   ParamReader() = default;

@@ -18,16 +18,13 @@ std::string Numbers(int32_t count, const int32_t* values) {
   return text + "\n";
 }
 
-// A few custom parameters are texts and blocks: `num` counts their bytes.
-int32_t CustomValue(const QXHR_CUSTOM_PARAM& param, int32_t index) {
-  const bool bytes = param.id == 613 || (param.id >= 615 && param.id <= 617);
-  return bytes ? reinterpret_cast<const uint8_t*>(param.the_value)[index] : param.the_value[index];
-}
-
-std::string CustomParam(const QXHR_CUSTOM_PARAM& param) {
+std::string CustomParam(const QXHR_CUSTOM_PARAM& param, bool bytes) {
   const std::string text = MessageText("\t\t\t\t id =  %d\n\t\t\t\t num = %d\n", param.id, param.num);
   if (!param.the_value) return text + "\t\t\t\t the_value = NULL\n";
-  const auto value = [&](int32_t i) { return MessageText("%d ", CustomValue(param, i)); };
+  const auto value = [&](int32_t i) {
+    return MessageText("%d ",
+                       bytes ? reinterpret_cast<const uint8_t*>(param.the_value)[i] : param.the_value[i]);
+  };
   return text + "\t\t\t\t the_value = " + RowsText(param.num, "\t\t\t\t\t\t ", value);
 }
 
@@ -105,7 +102,8 @@ std::string ImageInfoText(int32_t count, const IMAGE_INFO* images) {
   return text;
 }
 
-std::string ConvInfoText(int32_t count, const CONV_INFO* conversions) {
+std::string ConvInfoText(int32_t count, const CONV_INFO* conversions,
+                         const std::function<bool(int32_t)>& holds_bytes) {
   if (!conversions) return "\t p_conv_info == NULL\n";
   std::string text = MessageText("\t conv_info_num = %d\n\t p_conv_info\n", count);
   for (int32_t i = 0; i < std::min(count, kMostRecords); ++i) {
@@ -122,7 +120,8 @@ std::string ConvInfoText(int32_t count, const CONV_INFO* conversions) {
     for (int32_t k = 0; k < std::min(params, kMostCodes); ++k) {
       text += MessageText("\t\t\t p_custom_param[%d]\n", k);
       if (!conversion.p_custom_param) break;
-      text += CustomParam(conversion.p_custom_param[k]);
+      const QXHR_CUSTOM_PARAM& param = conversion.p_custom_param[k];
+      text += CustomParam(param, holds_bytes(param.id));
     }
   }
   return text;

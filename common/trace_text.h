@@ -6,6 +6,7 @@
 #include <functional>
 #include <string>
 
+#include "common/param_reader.h"
 #include "qxhr/qxhr.h"
 
 namespace qxhr {
@@ -17,6 +18,9 @@ std::string RowsText(int32_t count, const char* indent, const std::function<std:
 
 std::string BaseInfoText(const BASE_INFO* base);
 std::string ImageInfoText(int32_t count, const IMAGE_INFO* images);
-std::string ConvInfoText(int32_t count, const CONV_INFO* conversions);
+// `holds_bytes` says of a public parameter whether `num` counts bytes: in the host's records that is up to
+// the print-mode file.
+std::string ConvInfoText(int32_t count, const CONV_INFO* conversions,
+                         const std::function<bool(int32_t)>& holds_bytes = IsBlockParam);
 
 }  // namespace qxhr

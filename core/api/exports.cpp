@@ -156,7 +156,7 @@ uint32_t QXHR_StartPage(QxhrInstance* handle, BASE_INFO* base_info, int32_t imag
   return Frame(
       handle, kLogApi,
       [&](ApiTrace& trace) {
-        trace.StartPage(base_info, image_info_num, image_info, conv_info_num, conv_info);
+        trace.StartPage(base_info, image_info_num, image_info, conv_info_num, conv_info, handle->store());
       },
       [&](QxhrInstance& i) {
         return i.StartPage(base_info, image_info_num, image_info, conv_info_num, conv_info);

@@ -6,6 +6,7 @@
 #include "common/logger.h"
 #include "common/trace_text.h"
 #include "core/page/page_description.h"
+#include "core/params/param_store.h"
 #include "qxhr/params.h"
 
 namespace qxhr {
@@ -144,12 +145,13 @@ void ApiTrace::ReturnCode(uint32_t flag, uint32_t result) const {
 }
 
 void ApiTrace::StartPage(const BASE_INFO* base, int32_t image_num, const IMAGE_INFO* images, int32_t conv_num,
-                         const CONV_INFO* conversions) {
+                         const CONV_INFO* conversions, const CPRTInfoSet& store) {
   if (!base || !images || !conversions) return;
   if (!in_repeat_) ++page_;
   if (!Has(kLogApi)) return;
   Call(kLogApi, "[QXHR_StartPage]\n" + BaseInfoText(base) + ImageInfoText(image_num, images) +
-                    ConvInfoText(conv_num, conversions));
+                    ConvInfoText(conv_num, conversions,
+                                 [&](int32_t public_id) { return store.TakesBytes(public_id); }));
 }
 
 void ApiTrace::BandOut(int32_t area_num, const AREA_INFO* areas, int32_t band_num,

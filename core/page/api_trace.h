@@ -13,6 +13,7 @@
 
 namespace qxhr {
 
+class CPRTInfoSet;
 class HSCtrl;
 
 class ApiTrace {
@@ -39,7 +40,7 @@ class ApiTrace {
   void ReturnCode(uint32_t flag, uint32_t result) const;    // the line that ends the block
 
   void StartPage(const BASE_INFO* base, int32_t image_num, const IMAGE_INFO* images, int32_t conv_num,
-                 const CONV_INFO* conversions);
+                 const CONV_INFO* conversions, const CPRTInfoSet& store);
   void BandOut(int32_t area_num, const AREA_INFO* areas, int32_t band_num, const BANDBMP_INFO* bands) const;
   void BandOut2(int32_t area_num, const AREA_INFO* areas, int32_t band_num, const BANDBMP_INFO2* bands,
                 const HSCtrl& page) const;

@@ -201,31 +201,32 @@ void HSCtrl::FilterOutInkCodes(CodeList& inks, bool all) const {
 void HSCtrl::CopyCustomParams(CustomParams& copies, const CONV_INFO& info) const {
   std::vector<int32_t> units(kMaxCodes, kFullUnits);  // one list for all percent parameters of the conversion
   int32_t unit_count = 0;
-  const auto scale = [&](const QXHR_CUSTOM_PARAM& host, auto&& wanted) {
+  const auto scale = [&](int32_t percent, auto&& wanted) {
     for (int32_t k = 0; k < all_inks.count; ++k)
       if (wanted(all_inks.codes[static_cast<size_t>(k)]))
-        units[static_cast<size_t>(k)] = PercentToUnits(host.the_value[0]);
+        units[static_cast<size_t>(k)] = PercentToUnits(percent);
     unit_count = std::max(unit_count, all_inks.count);
   };
   for (int32_t i = 0; i < info.custom_param_num; ++i) {
-    const QXHR_CUSTOM_PARAM& host = info.p_custom_param[i];
-    switch (host.id) {
+    QXHR_CUSTOM_PARAM copy = info.p_custom_param[i];
+    std::vector<int32_t> values = store->CustomValues(copy, &copy.num);
+    switch (copy.id) {
       case kAllInks:
-        std::transform(host.the_value, host.the_value + host.num, units.begin(), PercentToUnits);
-        unit_count = std::max(unit_count, host.num);
+        std::transform(values.begin(), values.end(), units.begin(), PercentToUnits);
+        unit_count = std::max(unit_count, copy.num);
         break;
       case kColourInks:
-        scale(host, [&](int32_t ink) { return colour_inks.Has(ink); });
+        scale(values[0], [&](int32_t ink) { return colour_inks.Has(ink); });
         break;
       case kOnlyInk218:
-        scale(host, [](int32_t ink) { return ink == kInk218; });
+        scale(values[0], [](int32_t ink) { return ink == kInk218; });
         break;
       case kOnlyInk219:
-        scale(host, [](int32_t ink) { return ink == kInk219; });
+        scale(values[0], [](int32_t ink) { return ink == kInk219; });
         break;
       default:
-        copies.records.push_back(host);
-        copies.values.push_back(store->CustomValues(host));
+        copies.records.push_back(copy);
+        copies.values.push_back(std::move(values));
         continue;
     }
     copies.records.push_back({kPublicInkUnits, 0, nullptr});

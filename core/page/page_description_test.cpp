@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "common/file_io.h"
 #include "core/api/instance_fixture.h"
 
 namespace qxhr {
@@ -186,6 +187,39 @@ TEST_F(PageTest, CopiesWhatTheHostMayFree) {
   EXPECT_STREQ(reinterpret_cast<const char*>(copied[1].the_value), "abcde");
   EXPECT_EQ(copy.base.p_color_conv_ch_info[0].p_color_conv_ch_value[0], 9);
   EXPECT_EQ(copy.images[0].p_data_ch_code, copy.image_codes[0].codes.data());
+}
+
+// The host gives bytes where the file says so. The modules and the trace must not read more than there is.
+TEST(Page, TakesAHostsValuesInTheFilesType) {
+  PrintModeFile file = PageModes();
+  const auto define = [&](ParamIDInfo info, int32_t public_id) {
+    info.public_id = public_id;
+    file.Define(info);
+  };
+  define(BytesParam(kParamInkValues, {255}), 619);
+  define(BytesParam(kParamInkAdjustPercents, {100}), 624);
+  define(IntsParam(kParamMakerName, {}), 613);
+  TestInstance instance(file, {{"LogLevel", "1"}});
+  HostPage host;
+  std::vector<uint8_t> units = {10, 20, 30, 250}, percents = {50, 100};
+  std::vector<int32_t> block = {0x20, 7};
+  const auto ints = [](std::vector<uint8_t>& bytes) { return reinterpret_cast<int32_t*>(bytes.data()); };
+  QXHR_CUSTOM_PARAM custom[] = {{619, 4, ints(units)}, {613, 2, block.data()}, {624, 2, ints(percents)}};
+  host.conversions[0].custom_param_num = 3;
+  host.conversions[0].p_custom_param = custom;
+  ASSERT_EQ(QXHR_StartJob(instance), 0u);
+  ASSERT_EQ(host.Start(instance), 0u) << instance.ErrorText();
+
+  const auto copied = [&](int32_t index) {
+    const QXHR_CUSTOM_PARAM& param = instance->page().conversions[0].p_custom_param[index];
+    return Ints(param.the_value, param.the_value + (param.id == 613 ? param.num / 4 : param.num));
+  };
+  EXPECT_EQ(copied(0), (Ints{10, 20, 30, 250}));
+  EXPECT_EQ(copied(1), block);
+  EXPECT_EQ(copied(2), (Ints{512, 1024}));
+  std::vector<uint8_t> log;
+  ReadWholeFile(std::string(instance->trace().logger()->file_prefix) + "API.log", log);
+  EXPECT_NE(std::string(log.begin(), log.end()).find("the_value = 10 20 30 250 \n"), std::string::npos);
 }
 
 TEST_F(PageTest, LeavesOutSkippedPixels) {

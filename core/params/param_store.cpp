@@ -249,27 +249,46 @@ bool CPRTInfoSet::HoldsBytes(int32_t id) const {
   return entry && (entry->type == kParamUint08Array || entry->type == kParamString);
 }
 
-bool CPRTInfoSet::IsByteParam(int32_t public_id) const {
+bool CPRTInfoSet::TakesBytes(int32_t public_id) const {
   int32_t id;
-  return ConvertParamID(public_id, &id) == 0 && HoldsBytes(id);
+  return ConvertParamID(public_id, &id) == 0 ? HoldsBytes(id) : IsBlockParam(public_id);
+}
+
+// In elements of the parameter's type.
+Result CPRTInfoSet::CustomElements(int32_t id, const QXHR_CUSTOM_PARAM& custom,
+                                   std::vector<uint8_t>& elements) const {
+  if (HoldsBytes(id)) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(custom.the_value);
+    elements.assign(bytes, bytes + custom.num);
+    return 0;
+  }
+  const std::vector<int64_t> numbers(custom.the_value, custom.the_value + custom.num);
+  const Result r = table_->ToElements(id, numbers, elements);
+  return r == QXHR_ERR_FILE_DATA ? kOutOfRange : r;
 }
 
 Result CPRTInfoSet::CheckCustomValues(const QXHR_CUSTOM_PARAM& custom) const {
   int32_t id;
+  std::vector<uint8_t> elements;
   if (!table_) return QXHR_ERR_INTERNAL;
   if (Result r = ConvertParamID(custom.id, &id)) return r;
-  if (IsByteParam(custom.id)) return table_->CheckValue(id, custom.the_value, custom.num, false);
   if (Result r = table_->CheckCount(id, custom.num)) return r;  // the host's list may be shorter
-  const std::vector<int64_t> numbers(custom.the_value, custom.the_value + custom.num);
-  std::vector<uint8_t> elements;
-  if (Result r = table_->ToElements(id, numbers, elements)) return r == QXHR_ERR_FILE_DATA ? kOutOfRange : r;
+  if (Result r = CustomElements(id, custom, elements)) return r;
   return table_->CheckValue(id, elements.data(), custom.num, false);
 }
 
-std::vector<int32_t> CPRTInfoSet::CustomValues(const QXHR_CUSTOM_PARAM& custom) const {
-  if (!IsByteParam(custom.id)) return {custom.the_value, custom.the_value + custom.num};
-  std::vector<int32_t> packed((static_cast<size_t>(custom.num) + 3) / 4);
-  std::memcpy(packed.data(), custom.the_value, static_cast<size_t>(custom.num));
+std::vector<int32_t> CPRTInfoSet::CustomValues(const QXHR_CUSTOM_PARAM& custom, int32_t* count) const {
+  *count = custom.num;
+  int32_t id = 0;
+  ConvertParamID(custom.id, &id);
+  const bool is_block = IsBlockParam(custom.id);
+  if (!is_block && !HoldsBytes(id)) return {custom.the_value, custom.the_value + custom.num};
+  std::vector<uint8_t> elements;
+  CustomElements(id, custom, elements);
+  if (!is_block) return {elements.begin(), elements.end()};
+  *count = static_cast<int32_t>(elements.size());
+  std::vector<int32_t> packed((elements.size() + 3) / 4);
+  std::copy(elements.begin(), elements.end(), reinterpret_cast<uint8_t*>(packed.data()));
   return packed;
 }
 

@@ -61,9 +61,12 @@ class CPRTInfoSet {
   Result ConvertParamID(int32_t public_id, int32_t* id) const;
   // Print modes that the host may select with the instance's spool type. Keeps their number in parameter 259.
   Result EnumPmIndex(int32_t* modes, int32_t* count);
-  // Values that the host gave a conversion: int32 each, but bytes for parameters of texts and bytes.
+  // Values that the host gave a conversion: bytes where the print-mode file makes the parameter a text or
+  // bytes, else int32 each.
+  bool TakesBytes(int32_t public_id) const;
   Result CheckCustomValues(const QXHR_CUSTOM_PARAM& custom) const;
-  std::vector<int32_t> CustomValues(const QXHR_CUSTOM_PARAM& custom) const;  // packed, when they are bytes
+  // Checked ones as the modules want them (IsBlockParam). Blocks are packed; `count` is the record's.
+  std::vector<int32_t> CustomValues(const QXHR_CUSTOM_PARAM& custom, int32_t* count) const;
   int CheckMakerName() const;  // does parameter 1282 hold the configured vendor name?
 
   // --- what follows from the print mode
@@ -85,7 +88,7 @@ class CPRTInfoSet {
   Result StoreNumbers(int32_t id, std::span<const int64_t> numbers);  // past the special behaviour
   Result StoreNumber(int32_t id, int64_t number) { return StoreNumbers(id, {&number, 1}); }
   bool HoldsBytes(int32_t id) const;  // or a text
-  bool IsByteParam(int32_t public_id) const;
+  Result CustomElements(int32_t id, const QXHR_CUSTOM_PARAM& custom, std::vector<uint8_t>& elements) const;
   // From the print-mode file, as value or as default.
   Result StoreFromFile(int32_t id, const TdffValue& value, bool as_default);
   std::vector<int32_t> ToInts(int32_t id, const void* values, int32_t count) const;

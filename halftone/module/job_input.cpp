@@ -11,23 +11,13 @@ namespace {
 struct CustomId {
   int32_t param;
   int32_t custom;
-  bool bytes = false;  // `num` counts bytes
 };
 constexpr CustomId kCustomIds[] = {
-    {kParamBrightness, 601},
-    {kParamContrast, 602},
-    {kParamSaturation, 603},
-    {kParamRedStrength, 604},
-    {kParamGreenStrength, 605},
-    {kParamBlueStrength, 606},
-    {kParamGamma, 607},
-    {kParamPrinterIdBlock, 613, true},
-    {kParamCalibrationTable, 615, true},
-    {kParamSecondTableFile, 616, true},
-    {kParamSecondTableData, 617, true},
-    {kParamInkValues, 619},
-    {kParamColorControl1, 639},
-    {kParamColorControl2, 641},
+    {kParamBrightness, 601},      {kParamContrast, 602},        {kParamSaturation, 603},
+    {kParamRedStrength, 604},     {kParamGreenStrength, 605},   {kParamBlueStrength, 606},
+    {kParamGamma, 607},           {kParamPrinterIdBlock, 613},  {kParamCalibrationTable, 615},
+    {kParamSecondTableFile, 616}, {kParamSecondTableData, 617}, {kParamInkValues, 619},
+    {kParamColorControl1, 639},   {kParamColorControl2, 641},
 };
 
 bool IsCodeList(const int32_t* codes, int32_t count) {
@@ -90,8 +80,9 @@ int32_t JobInput::GetValue(void* self, int32_t id, void** value, int32_t* elemen
       const QXHR_CUSTOM_PARAM& custom = job.conversion_->p_custom_param[i];
       if (custom.id != known->custom) continue;
       *value = custom.the_value;
-      *element_size = known->bytes ? 1 : sizeof(int32_t);
-      *type = known->bytes ? kParamUint08Array : kParamSint32Array;
+      const bool is_block = IsBlockParam(custom.id);
+      *element_size = is_block ? 1 : sizeof(int32_t);
+      *type = is_block ? kParamUint08Array : kParamSint32Array;
       return custom.num;
     }
   }
