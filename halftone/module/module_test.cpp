@@ -335,6 +335,20 @@ TEST(HalftoneModule, InkValuesLowerTheirInkAlone) {
          host.SetList(kParamInkAdjustPercents, {50, 100, 100, 100});
        },
        {65, 62}},
+      {"percent, with a value for the first ink alone",
+       [](TestHost& host) {
+         host.SetList(kParamInkValues, {1024});
+         host.SetList(kParamInkAdjustPercents, {50, 50, 50, 50});
+       },
+       {65, 31}},
+      {"percent, without the second ink",
+       [](TestHost& host) {
+         host.SetList(kParamPrintInksetAll, {200, -1, 202, 203});
+         host.SetList(kParamHalftoneOutInksetAll, {200, 201, 202, 203});
+         host.SetList(kParamInkValues, {1024, 1024, 1024});
+         host.SetList(kParamInkAdjustPercents, {50, 50, 50, 50});
+       },
+       {65, 31}},
       {"sets in different orders",
        [](TestHost& host) {
          host.SetList(kParamHalftoneOutInksetAll, {200, 201, 202, 203});
