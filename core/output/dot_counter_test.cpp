@@ -85,40 +85,49 @@ TEST(InkEstimate, WeighsDotsByDropletSize) {
   }
 }
 
-// The module is told an ink order of its own; every ink's dots must arrive under their own name.
+// The module is told an ink order of its own, else the printer's; every ink's dots must arrive under their
+// own name.
 TEST(InkEstimate, HandsTheModuleEachInksOwnDots) {
-  InkPage bench(1);
-  bench.store.SetNumbers(kParamJobInkOrder, std::vector<int64_t>{203, 202, 201, 200});
-  bench.store.SetText(kParamInkModule, bench.ink().path());
-  bench.store.SetText(kParamInkResource, bench.folder().settings());
-  OutputCtrl& output = bench.Open();
-  EXPECT_EQ(bench.open_result, 0u);
-  EXPECT_EQ(output.StartJob(), 0u);
-  bench.inks = {203};  // the page prints with one ink
-  bench.planes = {0};
-  EXPECT_EQ(bench.StartPage(), 0u);
-  EXPECT_EQ(bench.SendBand(0, 16, 0xFF), 0u);
-  EXPECT_EQ(output.EndPage(1), 0u);
-  const auto calls = bench.ink().Calls();
-  const auto counts = std::find_if(calls.begin(), calls.end(), [](const StandInCall& call) {
-    return std::string(call.function) == "VlAddDotCount";
-  });
-  ASSERT_NE(counts, calls.end());
-  EXPECT_EQ(counts->values[0], 4);
-  EXPECT_EQ(counts->values[1], 128);
+  const struct {
+    int32_t order;  // parameter
+    int64_t first_dots;
+    std::vector<int32_t> amounts;
+  } kCases[] = {{kParamJobInkOrder, 128, {100, 0, 0, 0}}, {kParamHalftoneOutInksetAll, 0, {0, 0, 0, 100}}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.order);
+    InkPage bench(1);
+    bench.store.SetNumbers(c.order, std::vector<int64_t>{203, 202, 201, 200});
+    bench.store.SetText(kParamInkModule, bench.ink().path());
+    bench.store.SetText(kParamInkResource, bench.folder().settings());
+    OutputCtrl& output = bench.Open();
+    EXPECT_EQ(bench.open_result, 0u);
+    EXPECT_EQ(output.StartJob(), 0u);
+    bench.inks = {203};  // the page prints with one ink
+    bench.planes = {0};
+    EXPECT_EQ(bench.StartPage(), 0u);
+    EXPECT_EQ(bench.SendBand(0, 16, 0xFF), 0u);
+    EXPECT_EQ(output.EndPage(1), 0u);
+    const auto calls = bench.ink().Calls();
+    const auto counts = std::find_if(calls.begin(), calls.end(), [](const StandInCall& call) {
+      return std::string(call.function) == "VlAddDotCount";
+    });
+    ASSERT_NE(counts, calls.end());
+    EXPECT_EQ(counts->values[0], 4);
+    EXPECT_EQ(counts->values[1], c.first_dots);
 
-  EXPECT_EQ(output.EndJob(), 0u);
-  EXPECT_EQ(bench.Amounts(), (std::vector<int32_t>{100, 0, 0, 0}));
+    EXPECT_EQ(output.EndJob(), 0u);
+    EXPECT_EQ(bench.Amounts(), c.amounts);
 
-  // The next job starts anew, even when the host switched the estimate off before this one ended.
-  EXPECT_EQ(output.StartJob(), 0u);
-  bench.store.SetNumber(kParamJobInkAmountCalcMode, 0);
-  EXPECT_EQ(output.EndJob(), 0u);
-  bench.store.SetNumber(kParamJobInkAmountCalcMode, 1);
-  EXPECT_EQ(output.StartJob(), 0u);
-  EXPECT_EQ(bench.ink().Functions().back(), "VlStartJob");
-  EXPECT_EQ(output.Terminate(), 0u);
-  EXPECT_EQ(bench.ink().Functions().back(), "VlDeleteInstance");
+    // The next job starts anew, even when the host switched the estimate off before this one ended.
+    EXPECT_EQ(output.StartJob(), 0u);
+    bench.store.SetNumber(kParamJobInkAmountCalcMode, 0);
+    EXPECT_EQ(output.EndJob(), 0u);
+    bench.store.SetNumber(kParamJobInkAmountCalcMode, 1);
+    EXPECT_EQ(output.StartJob(), 0u);
+    EXPECT_EQ(bench.ink().Functions().back(), "VlStartJob");
+    EXPECT_EQ(output.Terminate(), 0u);
+    EXPECT_EQ(bench.ink().Functions().back(), "VlDeleteInstance");
+  }
 }
 
 }  // namespace

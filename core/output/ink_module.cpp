@@ -49,8 +49,7 @@ std::string ValueLines(const int32_t* values, int32_t count) {
 
 // The ink codes in whose order the module gets its dots: the first of these lists that holds any.
 std::vector<int32_t> ReadInkOrder(const CPRTInfoSet& store) {
-  for (const int32_t id :
-       {kParamInkModuleInkOrder, kParamJobInkOrder, kParamHalftoneOutInksetAll, kParamPrintInksetAll}) {
+  for (const int32_t id : {kParamInkModuleInkOrder, kParamJobInkOrder, kParamPrintInksetAll}) {
     std::vector<int32_t> codes = store.InkCodes(id);
     if (!codes.empty()) return codes;
   }
