@@ -259,6 +259,7 @@ TEST(MonoPhoto, EveryToneSettingHasItsExactInks) {
            Case{"less density", {.max_od = -50}, {35621, 38224, 41685, 46090, 48128}},
            Case{"no white", {.highlight_point = 1}, {3689, 18447, 29515, 40584, 45196}},
            Case{"gamma", {.mono_gamma = 150}, {8631, 25861, 35630, 44271, 47642}},
+           Case{"the table's own gamma", {.mono_gamma = 0}, {3840, 19200, 30720, 42240, 47040}},
            Case{"all", {0, 0, 150, 10, 10, 10, 10, -10, 1}, {16548, 33198, 42418, 46568, 47352}},
        }) {
     SCOPED_TRACE(c.name);

@@ -102,7 +102,7 @@ bool BuildToneCurve(const OZR_CPR_MTND_ADJ& a, int32_t own_gamma, ToneCurve& cur
       return x + ((((0.3291 - 0.0824 * x) * x + 0.0303) * x + 0.7232) - x) * a.max_od / -50;
     });
   if (a.highlight_point == 1) all([](double x) { return x * 0.9608; });
-  if (a.mono_gamma != own_gamma)
+  if (a.mono_gamma != 0 && a.mono_gamma != own_gamma)
     all([&](double x) { return x > 1e-6 ? std::exp(std::log(x) * a.mono_gamma / own_gamma) : x; });
   return changed;
 }

@@ -7,7 +7,7 @@
 //   //
 //   <halftone names> <media names> <document types of colour output> <those of monochrome output>
 //
-// The last four are lists, a line each; all but the first may go on in the next line after a "@".
+// The last four are lists, a line each. All but the first go on in the next line where a line ends with "@".
 #include "halftone/engine/named_ids.h"
 
 #include <algorithm>
@@ -46,21 +46,31 @@ std::vector<std::string_view> SplitLines(std::string_view text) {
   return lines;
 }
 
-// A "@" glued to the last word counts as a word of its own.
+std::string_view WithoutLastBlanks(std::string_view line) {
+  return line.substr(0, line.find_last_not_of(kBlanks) + 1);
+}
+
 void AddWords(std::string_view line, const WordLimits& limits, Words& words) {
   for (size_t start = line.find_first_not_of(kBlanks); start != line.npos;) {
     const size_t end = std::min(line.find_first_of(kBlanks, start), line.size());
     words.push_back(line.substr(start, end - start));
     start = line.find_first_not_of(kBlanks, end);
   }
-  if (!words.empty() && words.back().size() > 1 && words.back().ends_with('@')) {
-    words.back().remove_suffix(1);
-    words.push_back("@");
-  }
   size_t characters = words.size();
   for (std::string_view word : words) characters += word.size();
   if (words.size() > limits.words) Refuse(limits.error);
   if (characters > limits.characters + 1) throw BadResource("named-id line too long");
+}
+
+// A line that can't go on: there, a "@" glued to the last word is a word of its own.
+Words RowWords(std::string_view line) {
+  Words words;
+  line = WithoutLastBlanks(line);
+  const bool marked = line.ends_with('@');
+  if (marked) line.remove_suffix(1);
+  AddWords(line, kRowLimits, words);
+  if (marked) AddWords("@", kRowLimits, words);
+  return words;
 }
 
 // Reads line after line; past the end it throws.
@@ -72,20 +82,14 @@ class LineReader {
     if (next_ == lines_.size()) throw BadResource("named-id text ends early");
     return lines_[next_++];
   }
-  Words Row() {
-    Words words;
-    AddWords(Next(), kRowLimits, words);
-    return words;
-  }
-  // A list that goes on behind a last "@".
+  Words Row() { return RowWords(Next()); }
+  // A list that goes on after a closing "@", which belongs to no word.
   Words List(const WordLimits& limits) {
     Words words;
     for (bool more = true; more;) {
-      std::string_view line = Next();
-      line = line.substr(0, line.find_last_not_of(kBlanks) + 1);
+      std::string_view line = WithoutLastBlanks(Next());
       more = line.ends_with('@');
-      if (more && (line.size() == 1 || kBlanks.find(line[line.size() - 2]) != kBlanks.npos))
-        line.remove_suffix(1);
+      if (more) line.remove_suffix(1);
       AddWords(line, limits, words);
     }
     return words;
@@ -145,8 +149,7 @@ NamedIdTable ParseNamedIdText(std::string_view text) {
   NamedIdTable table;
   table.columns = lines.Row();
   for (std::string_view line = lines.Next(); !line.starts_with("//"); line = lines.Next()) {
-    Words& row = table.rows.emplace_back();
-    AddWords(line, kRowLimits, row);
+    const Words& row = table.rows.emplace_back(RowWords(line));
     if (table.Value(row, "INK-ID") != -1 && table.Value(row, "CorrectExe-ID") != -1) Refuse(420055);
   }
   table.halftones = lines.Row();

@@ -133,10 +133,12 @@ TEST_F(NamedIds, MediaNamesMayStartWithTheirFirstNumber) {
 }
 
 TEST_F(NamedIds, ListsGoOnInTheNextLine) {
-  text.media_names = {"plain", "@\r\nglossy"};
+  for (const char* names : {"plain @\r\nglossy", "plain@\r\nglossy", "plain@ \r\n@\r\nglossy"}) {
+    text.media_names = {names};
+    EXPECT_EQ(Select(1), 12) << names;
+  }
+  text.halftone_names = {"none", "a", "b", "dither@"};  // one line, in which a glued mark is a name
   EXPECT_EQ(Select(1), 12);
-  text.media_names = {"plain@\r\nglossy"};  // a glued mark takes a place of its own
-  EXPECT_EQ(Select(2), 12);
 }
 
 TEST_F(NamedIds, RefusesAmbiguousAndUnreadableTables) {
