@@ -67,7 +67,7 @@ TEST(Creation, ListsTheModesOfItsSpoolType) {
   EXPECT_EQ(count, 0);
 }
 
-TEST(Reinitialising, KeepsTheInstancesSpoolType) {
+TEST(Reinitialising, KeepsWhatTheInstanceKnows) {
   PrintModeFile file = TestModes();
   for (PrintModeFile::Mode& mode : file.modes)
     mode.values[0] = TdffIntsOf(kParamModeSpoolTypes, {QXHR_SPOOL_HALFTONE});  // the file's default is 0
@@ -82,6 +82,13 @@ TEST(Reinitialising, KeepsTheInstancesSpoolType) {
   EXPECT_EQ(Get(instance, kParamCoreVersionNumber), 300);
   EXPECT_EQ(Get(instance, kParamPrintModeCount), 2);
   EXPECT_EQ(Get(instance, kParamPageResX), 1440) << "the print mode is in force";
+
+  ASSERT_EQ(QXHR_StartJob(instance), 0u);
+  ASSERT_EQ(QXHR_StartRepeatMode(instance), 0u);
+  instance->store().SetNumber(kParamLayerCounter, 3);
+  EXPECT_EQ(QXHR_PrvSetValue(instance, kParamReinitialise, &value, 1), 0u);
+  EXPECT_EQ(Get(instance, kParamFirstLayerDone), 1) << "its command has gone out";
+  EXPECT_EQ(Get(instance, kParamLayerCounter), 3);
 }
 
 TEST(Exports, RefuseNullHandles) {

@@ -99,6 +99,7 @@ class CPRTInfoSet {
   Result SetPrintMode(int32_t id, const void* values, int32_t count, bool is_public);
   Result SetSecondFolder(int32_t id, const void* values, int32_t count, bool is_public);
   Result SetGeometric(int32_t id, const void* values, int32_t count, bool is_public);
+  Result SetJobText(int32_t id, const void* values, int32_t count, bool is_public);
   Result SetStringClamped(int32_t id, const void* values, int32_t count, bool is_public);
   Result SetInkAmountMode(int32_t id, const void* values, int32_t count, bool is_public);
   Result SetJobName(int32_t id, const void* values, int32_t count, bool is_public);

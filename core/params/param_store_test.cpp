@@ -207,12 +207,17 @@ TEST(ParamStore, CutsTextsAndUnwrapsBytes) {
   name.count_check = 1;
   name.count_ranges = {{1, 8}};
   file.Define(name);
+  name.id = kParamMakerName;
+  name.access = 1;  // hosts write it all the same
+  file.Define(name);
   file.Define(IntParam(kParamJobNameLength, 0));
   file.Define(BytesParam(kParamPrinterIdBlock));
   Store store(file);
   EXPECT_EQ(store.SetText(kParamJobName, "a long name"), 0u);
   EXPECT_EQ(store.Reader().Text(kParamJobName), "a long ");
   EXPECT_EQ(store.Int(kParamJobNameLength), 7);
+  EXPECT_EQ(store.SetValue(kParamMakerName, "maker", 6, true), 0u);
+  EXPECT_EQ(store.Reader().Text(kParamMakerName), "maker");
 
   const uint8_t wrapped[] = {0x20, 7, 0x20, 5, 1, 9, 9};
   EXPECT_EQ(store.SetValue(kParamPrinterIdBlock, wrapped, 7, true), 0u);

@@ -17,7 +17,7 @@ const CPRTInfoSet::SpecialParam CPRTInfoSet::kSpecialParams[] = {
     {kParamPrintModeIndex, kParamPrintModeIndex, &CPRTInfoSet::SetPrintMode},
     {kParamSecondPrintModeFolder, kParamSecondPrintModeFolder, &CPRTInfoSet::SetSecondFolder},
     {kParamGeometric, kParamGeometric, &CPRTInfoSet::SetGeometric},
-    {kParamJobTextFirst, kParamJobTextLast, &CPRTInfoSet::SetStringClamped},
+    {kParamJobTextFirst, kParamJobTextLast, &CPRTInfoSet::SetJobText},
     {kParamJobInkAmountCalcMode, kParamJobInkAmountCalcMode, &CPRTInfoSet::SetInkAmountMode},
     {kParamJobName, kParamJobName, &CPRTInfoSet::SetJobName},
     {kParamPrinterIdBlock, kParamPrinterIdBlock, &CPRTInfoSet::SetPrinterId},
@@ -47,7 +47,12 @@ Result CPRTInfoSet::SetReinitialise(int32_t, const void* values, int32_t count, 
   if (!on) return 0;
   std::vector<IntSetting> kept;  // the instance's spool type decides which print modes there are
   if (const auto spool_type = Int(kParamSpoolType)) kept.emplace_back(kParamSpoolType, *spool_type);
-  return Initialize(nullptr, kept);
+  std::vector<IntSetting> progress;  // of repeat mode, whose pages go on
+  for (const int32_t counter : {kParamFirstLayerDone, kParamLayerCounter})
+    if (const auto value = Int(counter)) progress.emplace_back(counter, *value);
+  const Result r = Initialize(nullptr, kept);
+  for (const auto& [counter, value] : progress) StoreNumber(counter, value);
+  return r;
 }
 
 Result CPRTInfoSet::SetPrintMode(int32_t id, const void* values, int32_t count, bool is_public) {
@@ -71,6 +76,11 @@ Result CPRTInfoSet::SetGeometric(int32_t id, const void* values, int32_t count, 
   const std::vector<int32_t> on = ToInts(id, values, std::min(count, 1));
   if (!on.empty() && on[0] != 0 && IntOr(kParamGeometricAllowed, 0) == 0) return QXHR_ERR_PARAM_OUTRANGE;
   return table_->SetValue(id, values, count, is_public);
+}
+
+// Hosts write these whatever their access class says.
+Result CPRTInfoSet::SetJobText(int32_t id, const void* values, int32_t count, bool) {
+  return SetStringClamped(id, values, count, false);
 }
 
 // A text longer than the longest allowed count is cut to it.
