@@ -63,8 +63,7 @@ Result QxhrInstance::PrvSetValue(int32_t id, const void* values, int32_t count) 
 Result QxhrInstance::HostWrite(int32_t id, const void* values, int32_t count, bool is_public) {
   if (BelongsToModule(id) && values && count > 0) return QXHR_ERR_PARAM_OUTRANGE;
   if (Result r = store_.SetValue(id, values, count, is_public)) return Fail(r, store_.message());
-  int32_t rebuilt = 0;  // by any value but 0
-  if (id == kParamReinitialise) std::memcpy(&rebuilt, values, sizeof(rebuilt));
+  const bool rebuilt = id == kParamReinitialise && store_.IsOn(id, values);
   if (rebuilt) WriteOwnParams();
   const bool has_job = !order_.Allows(Operation::kStartJob);
   if (rebuilt && !has_job && !HostCall::Find(store_)) table_.ReleaseOldValues();

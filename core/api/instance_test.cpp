@@ -72,12 +72,15 @@ TEST(Reinitialising, KeepsWhatTheInstanceKnows) {
   for (PrintModeFile::Mode& mode : file.modes)
     mode.values[0] = TdffIntsOf(kParamModeSpoolTypes, {QXHR_SPOOL_HALFTONE});  // the file's default is 0
   file.modes[0].values[2] = TdffIntsOf(kParamPageResX, {1440});
+  ParamIDInfo rebuild = IntParam(kParamReinitialise, 0);
+  rebuild.type = kParamSint16;
+  file.Define(rebuild);
   TestInstance instance(file, {}, QXHR_SPOOL_HALFTONE);
   ASSERT_EQ(instance.created(), 0u);
   int32_t value = 7;
   EXPECT_EQ(QXHR_PrvSetValue(instance, kParamCoreVersionNumber, &value, 1), 0u);
-  EXPECT_EQ(QXHR_PrvSetValue(instance, kParamReinitialise, &(value = 0), 1), 0u);
-  EXPECT_EQ(Get(instance, kParamCoreVersionNumber), 7) << "0 changes nothing";
+  EXPECT_EQ(QXHR_PrvSetValue(instance, kParamReinitialise, &(value = 0x10000), 1), 0u);
+  EXPECT_EQ(Get(instance, kParamCoreVersionNumber), 7) << "0 in 16 bits: nothing changes";
   EXPECT_EQ(QXHR_PrvSetValue(instance, kParamReinitialise, &(value = 1), 1), 0u);
   EXPECT_EQ(Get(instance, kParamCoreVersionNumber), 300);
   EXPECT_EQ(Get(instance, kParamPrintModeCount), 2);

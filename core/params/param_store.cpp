@@ -194,12 +194,18 @@ std::vector<int32_t> CPRTInfoSet::ToInts(int32_t id, const void* values, int32_t
   const ParamEntry* entry = table_->GetItem(id);
   std::vector<int32_t> ints;
   if (!values || !entry) return ints;
-  const bool is_bool = entry->type == kParamBool;  // here an int32, not the byte that the callback shows
+  // A BOOL is an int32 here, not the byte that the callback shows; so is what the file doesn't define.
+  const bool is_int32 = entry->type == kParamBool || entry->type == 0;
   const ParamReader::Raw raw{static_cast<const uint8_t*>(values), count, 0,
-                             is_bool ? kParamSint32 : entry->type};
+                             is_int32 ? kParamSint32 : entry->type};
   for (int32_t i = 0; i < count; ++i)
     if (const auto number = ParamReader::Number(raw, i)) ints.push_back(static_cast<int32_t>(*number));
   return ints;
+}
+
+bool CPRTInfoSet::IsOn(int32_t id, const void* values) const {
+  const std::vector<int32_t> first = ToInts(id, values, 1);
+  return !first.empty() && first[0] != 0;
 }
 
 Result CPRTInfoSet::SetNumbers(int32_t id, std::span<const int64_t> numbers) {

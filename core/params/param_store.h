@@ -43,6 +43,8 @@ class CPRTInfoSet {
   Result GetValueNum(int32_t id, int32_t* count, bool is_public) const;
   Result GetValue(int32_t id, void* buffer, int32_t* count, bool is_public) const;
   Result SetValue(int32_t id, const void* values, int32_t count, bool is_public);
+  // Is the first one of such elements a number, and not 0?
+  bool IsOn(int32_t id, const void* values) const;
 
   // --- the core's own reads and writes, whatever the parameter's element type is
   std::optional<int32_t> Int(int32_t id) const { return Reader().Int(id); }  // nothing: no value

@@ -39,12 +39,10 @@ Result CPRTInfoSet::SetValue(int32_t id, const void* values, int32_t count, bool
   return table_->SetValue(id, values, count, is_public);
 }
 
-Result CPRTInfoSet::SetReinitialise(int32_t, const void* values, int32_t count, bool) {
+Result CPRTInfoSet::SetReinitialise(int32_t id, const void* values, int32_t count, bool) {
   if (!values || count == 0) return QXHR_ERR_PARAM_NOT_SUPPORT;
   if (count != 1) return QXHR_ERR_PARAM_OUTRANGE;
-  int32_t on;
-  std::memcpy(&on, values, sizeof(on));
-  if (!on) return 0;
+  if (!IsOn(id, values)) return 0;
   std::vector<IntSetting> kept;  // the instance's spool type decides which print modes there are
   if (const auto spool_type = Int(kParamSpoolType)) kept.emplace_back(kParamSpoolType, *spool_type);
   std::vector<IntSetting> progress;  // of repeat mode, whose pages go on
@@ -73,8 +71,7 @@ Result CPRTInfoSet::SetSecondFolder(int32_t id, const void* values, int32_t coun
 }
 
 Result CPRTInfoSet::SetGeometric(int32_t id, const void* values, int32_t count, bool is_public) {
-  const std::vector<int32_t> on = ToInts(id, values, std::min(count, 1));
-  if (!on.empty() && on[0] != 0 && IntOr(kParamGeometricAllowed, 0) == 0) return QXHR_ERR_PARAM_OUTRANGE;
+  if (count > 0 && IsOn(id, values) && IntOr(kParamGeometricAllowed, 0) == 0) return QXHR_ERR_PARAM_OUTRANGE;
   return table_->SetValue(id, values, count, is_public);
 }
 
