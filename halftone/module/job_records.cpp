@@ -232,8 +232,8 @@ void AdjustDuty(const JobInput& job, const std::vector<int32_t>& printer_inks, D
   const std::vector<int32_t> most = params.Ints(kParamInkValueMax);
   const std::vector<int32_t> less = params.Ints(kParamInkValueSubtrahend);
   const bool limited = most.size() == percents.size() && less.size() == percents.size();
-  for (size_t i = 0; i < std::min(percents.size(), kDutyInks);
-       ++i) {  // inks without a value of their own, too
+  const size_t adjusted = std::min(percents.size(), kDutyInks);  // inks without a value of their own, too
+  for (size_t i = 0; i < adjusted; ++i) {
     int64_t value = (int64_t{duty[i]} * std::max(percents[i], 0) + 50) / 100;
     if (limited) value = std::min<int64_t>(std::max<int64_t>(value - less[i], 0), most[i]);
     duty[i] = static_cast<int32_t>(std::clamp<int64_t>(value, 0, std::numeric_limits<int32_t>::max()));
