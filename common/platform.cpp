@@ -25,12 +25,13 @@ void SharedLibrary::Close() {
 
 void* SharedLibrary::Find(const char* name) const { return handle_ ? dlsym(handle_, name) : nullptr; }
 
-Workers::~Workers() {
+void Workers::EndThreads() {
   for (const auto& thread : threads_) {
     thread->state = kQuit;
     thread->state.notify_one();
     thread->thread.join();
   }
+  threads_.clear();
 }
 
 Result Workers::Run(int count, const std::function<Result(int)>& work) {

@@ -47,13 +47,14 @@ constexpr int32_t kMaxThreads = 16;  // of a crew
 class Workers {
  public:
   Workers() = default;
-  ~Workers();
+  ~Workers() { EndThreads(); }
   Workers(const Workers&) = delete;
   Workers& operator=(const Workers&) = delete;
 
   // How many work on what is shared out. Each page says it anew.
   void SetCount(int32_t count) { count_ = std::clamp(count, 1, kMaxThreads); }
   int32_t count() const { return count_; }
+  void EndThreads();  // until the next run needs them
 
   // Does work(0) to work(count - 1) at the same time, index 0 on the caller's thread, and waits for all. The
   // first non-zero result in index order. An exception inside counts as its code, a thread that cannot start

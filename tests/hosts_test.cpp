@@ -121,6 +121,28 @@ TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
   EXPECT_EQ(Leftovers::Now(), before);
 }
 
+// The instance stays, so that the host can ask for the reason.
+TEST(Hosts, ThatRefuseTheLastDataKeepNoThread) {
+  static std::vector<QxhrInstance*> kept;
+  SampleHost(HostSetup{}).Print(Picture());
+  const Leftovers before = Leftovers::Now();
+  {
+    SampleHost host({.mode = {}, .threads = 4, .ring_megabytes = 4});
+    Image picture = Picture();
+    host.Must(QXHR_StartJob(host.instance));
+    host.Must(host.StartPage(picture));
+    std::atomic<bool> answers = false;
+    host.meanwhile = [&] { answers.wait(false); };
+    host.refuse = true;
+    host.Must(host.Band(picture, 0, 200));
+    answers = true;
+    answers.notify_one();
+    EXPECT_EQ(QXHR_DeleteInstance(host.instance), uint32_t{QXHR_ERR_OUTPUT});
+    kept.push_back(std::exchange(host.instance, nullptr));
+  }
+  EXPECT_EQ(Leftovers::Now(), before);
+}
+
 TEST(Hosts, HundredPagesTakeNoMoreMemoryThanTen) {
   SampleHost host({.mode = kMode, .threads = 4});
   Image picture = Picture(60);

@@ -1,7 +1,9 @@
 // What the host sends is what the paper shows: every dot of black-and-white pages, whatever the way it takes.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <random>
+#include <thread>
 
 #include "qxhr/params.h"
 #include "tests/sample_host.h"
@@ -126,6 +128,101 @@ TEST(Pages, BannersThatInterleaveNeedARoll) {
   }
   host.Must(QXHR_EndJob(host.instance));
   ExpectText(text, host.Paper());
+}
+
+// What the host did to another page, or what became of it.
+TEST(Pages, OnARollShowNoTroubleOfOthers) {
+  const auto start_without_threads = [](SampleHost& host, const Image& image) {
+    int32_t threads = 0, all = 2;
+    host.Must(QXHR_PrvSetValue(host.instance, kParamThreadCount, &threads, 1));
+    EXPECT_EQ(host.StartPage(image), uint32_t{QXHR_ERR_PARAM});
+    host.Must(QXHR_PrvSetValue(host.instance, kParamThreadCount, &all, 1));
+  };
+  const struct {
+    const char* name;
+    std::function<void(SampleHost&, Image)> happen;
+  } kTroubles[] = {
+      {"none", [](SampleHost&, const Image&) {}},
+      {"broken off",
+       [](SampleHost& host, const Image& image) {
+         host.Must(host.StartPage(image));
+         host.Must(QXHR_EndPage(host.instance, 0));
+       }},
+      {"refused", start_without_threads},
+      {"a refused sheet",
+       [&](SampleHost& host, const Image& image) {
+         host.Set(SampleHost::kBannerMode, 0);
+         start_without_threads(host, image);
+         host.Set(SampleHost::kBannerMode, 1);
+       }},
+      {"only counted",
+       [](SampleHost& host, Image image) {
+         host.Set(SampleHost::kEstimateInk, 2);
+         host.PrintPage(image);
+         host.Set(SampleHost::kEstimateInk, 0);
+       }},
+  };
+  for (const HostSetup& setup :
+       {HostSetup{.mode = kOnePass}, HostSetup{.mode = kInterleaved}, HostSetup{.mode = kTwoLayers},
+        HostSetup{.spool_type = QXHR_SPOOL_HALFTONE}, HostSetup{.spool_type = QXHR_SPOOL_VSL3}}) {
+    std::pair<std::vector<uint8_t>, SampleHost::Rows> untroubled;
+    for (const auto& trouble : kTroubles) {
+      if (setup.spool_type == QXHR_SPOOL_HALFTONE && trouble.name == std::string("only counted"))
+        continue;  // such a host gets the page's rows all the same
+      SCOPED_TRACE(testing::Message() << "mode " << setup.mode.number() << ", type " << setup.spool_type
+                                      << ": " << trouble.name);
+      SampleHost host(setup);
+      host.Set(SampleHost::kBannerMode, 1);
+      host.Set(SampleHost::kPaperSource, 3);  // a roll
+      Image text = TextImage(90, 201), other = TextImage(70, 50);
+      other.dpi = 300;
+      host.Must(QXHR_StartJob(host.instance));
+      for (int page = 0; page < 2; ++page) {
+        trouble.happen(host, other);
+        host.PrintPage(text);
+      }
+      trouble.happen(host, other);
+      host.Must(QXHR_EndJob(host.instance));
+      if (&trouble == kTroubles) untroubled = {host.commands, host.rows};
+      EXPECT_TRUE(std::pair(host.commands, host.rows) == untroubled);
+    }
+  }
+}
+
+// The last lines of a page on a roll leave the head with the next one, which may be broken off while the host
+// is still busy with them.
+TEST(Pages, BrokenOffLeaveTheOneBeforeWhole) {
+  for (const SampleMode& mode : {kOnePass, kInterleaved, kTwoLayers}) {
+    SCOPED_TRACE(mode.number());
+    SampleHost host({.mode = mode, .ring_megabytes = 1});
+    host.Set(SampleHost::kBannerMode, 1);
+    host.Set(SampleHost::kPaperSource, 3);
+    Image text = TextImage(90, 201), white(90, 300, 3, [](int, int, int) { return 255; });
+    host.Must(QXHR_StartJob(host.instance));
+    host.PrintPage(text);
+    host.Must(host.StartPage(white));
+    host.meanwhile = [] { std::this_thread::sleep_for(std::chrono::microseconds(500)); };
+    for (int32_t top = 0; top < 300; top += 10) host.Must(host.Band(white, top, top + 10));
+    host.Must(QXHR_EndPage(host.instance, 0));
+    host.Must(QXHR_EndJob(host.instance));
+    ExpectText(text, host.Paper());
+  }
+}
+
+// The interleaving module works in units of its own.
+TEST(Pages, CountInTheUnitsOfTheirOwnMode) {
+  PrintModeFile modes = SamplePrintModes();
+  modes.Define(IntParam(kParamBaseResolution, 14400));
+  modes.Define(IntParam(kParamCommandUnitPage, 0));
+  WriteWholeFile(SampleFolder() + "/units.pmi", modes.Image());
+  SampleHost host({.mode = kOnePass, .settings = {{"PM", "./units.pmi"}}});
+  for (const SampleMode& mode : {kOnePass, kInterleaved, kOnePass}) {
+    host.Select(mode);
+    host.Print(TextImage(30, 20));
+    int32_t units = 0, count = 1;
+    host.Must(QXHR_PrvGetValue(host.instance, kParamCommandUnitPage, &units, &count));
+    EXPECT_EQ(units, mode == kOnePass ? 14400 / kSampleResolution : 1);
+  }
 }
 
 // A print mode whose nozzles the resource doesn't know: what is still held of the page before comes out.

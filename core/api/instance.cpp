@@ -181,6 +181,7 @@ Result QxhrInstance::DeleteInstance() {
   geometric_.reset();
   const Result r = job_->Terminate();
   job_.reset();
+  workers_.EndThreads();  // a failure keeps the instance
   timing_.Mark("QXHR_DeleteInstance \t Out");
   timing_.Write();
   return r;

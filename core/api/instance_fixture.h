@@ -27,6 +27,7 @@ class NotingJobCtrl : public JobController {
   Result StartJob() override { return answer; }
   Result EndJob() override { return answer; }
   Result StartPage(HSCtrl&) override { return answer; }
+  Result SendCommand1() override { return answer; }
   Result BandOut(const Band& band) override {
     areas.assign(band.areas.begin(), band.areas.end());
     planes.clear();

@@ -104,6 +104,7 @@ Result QxhrInstance::SetPageParams(BASE_INFO& base, HostImages images, HostConve
     if (Result r = store_.SetNumber(field.id, field.value))
       return Fail(r, MessageText("base_info %s(%d) is not support\n", field.name, field.value));
   SetInkSetMode(images, conversions);
+  table_.RestoreDefault(kParamBaseResolution);  // the last page's command units were made from it
   if (Result r = store_.ApplyDependentParams()) return Fail(r, "Internal parameter setting error\n");
 
   const auto width = store_.Int(kParamPaperWidth), height = store_.Int(kParamPaperHeight);

@@ -66,7 +66,7 @@ Result DirectOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
 
 Result DirectOutput::OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) {
   if (Result r = OutputCtrl::OutputBand(band, ink_codes)) return r;
-  if (!PrintOn() || band.line_count <= 0) return 0;
+  if (!PagePrints() || band.line_count <= 0) return 0;
   Rows rows{};
   if (Result r = FindRows(band, rows)) return r;
   if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
@@ -74,7 +74,7 @@ Result DirectOutput::OutputBand(const BandBufferList& band, std::span<const int3
 }
 
 Result DirectOutput::EndPage(int32_t terminate) {
-  if (PrintOn()) {
+  if (PagePrints()) {
     if (Result r = SendBlankLines(height_)) return r;
     if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
   }

@@ -20,7 +20,8 @@ void AppendMove(std::vector<uint8_t>& block, int32_t lines) {
 }  // namespace
 
 Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous) {
-  if (std::ranges::none_of(heads_, &Head::page_open)) next_line_ = 0;
+  if (!HasOpenPage()) next_line_ = 0;
+  page_top_ = next_line_;
   if (count != count_) {
     EndPages();
     Close();
@@ -73,7 +74,10 @@ Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count) {
                 band.first_line,
                 0};
   }
-  if (count_ == 1) return Answer(module_->DoNozzleMap(heads_[0].handle, bands.data()));
+  if (count_ == 1) {
+    next_line_ = band.first_line + band.line_count;
+    return Answer(module_->DoNozzleMap(heads_[0].handle, bands.data()));
+  }
 
   // A head line can't be given twice: rows of another format begin below it.
   const int32_t first_line = std::max(band.first_line, next_line_);

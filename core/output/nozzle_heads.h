@@ -44,6 +44,10 @@ class NozzleHeads {
   Result Close();
 
   int32_t count() const { return count_; }
+  // Of the pages before, on paper that goes on. Heads that don't interleave have sent them with the first
+  // band unit of this one.
+  bool HasEarlierLines() const { return page_top_ > 0; }
+  bool InFirstUnit() const { return band_unit_ <= 0 || next_line_ / band_unit_ == page_top_ / band_unit_; }
   bool HasOpenPage() const { return std::ranges::any_of(heads_, &Head::page_open); }
 
  private:
@@ -71,7 +75,8 @@ class NozzleHeads {
   std::array<Head, kMaxHeads> heads_;
   int32_t count_ = 0;
   int32_t band_unit_ = 0;       // lines between two blocks of several heads
-  int32_t next_line_ = 0;       // behind the last one that several heads were fed
+  int32_t next_line_ = 0;       // behind the last one that the heads were fed
+  int32_t page_top_ = 0;        // the same when the page started
   std::vector<uint8_t> block_;  // of one band unit
   bool collecting_ = false;     // while the heads run side by side
   bool refused_ = false;        // the host did not take what the module sent

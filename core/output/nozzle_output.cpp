@@ -53,7 +53,8 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   const int32_t stacked_heads = store_.IntOr(kParamStackedLayerCount, 0);
   const int32_t head_count = split_heads ? split_heads : stacked_heads ? stacked_heads : 1;
   reordering_ = split_heads > 1;
-  if (PrintOn())
+  const bool prints = PrintOn();
+  if (prints)
     if (Result r = CheckHeads(head_count)) return r;
 
   if (reordering_) {
@@ -63,17 +64,17 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   }
   if (!store_.Int(kParamPrintResX) || !store_.Int(kParamPrintResY))
     return LogFailure(trace_, QXHR_ERR_INTERNAL, "IDS32_PRT_RES_X or IDS32_PRT_RES_Y Error!\n");
+  if (!prints) return OutputCtrl::StartPage(page, ink_codes, plane_indices);
 
   const PassReorder::Format format = RowFormat(head_count, ink_codes.size());
   if (Result r = FinishLastPage(format)) return r;
   row_format_ = format;
 
-  const bool goes_on = NextPaperMode() != 0 && heads_->HasOpenPage();
+  const bool goes_on = heads_->HasOpenPage();
   // The page's commands come first, whatever the module sends for its start.
   spooler_->Hold();
   const Result result = CatchAll([&]() -> Result {
-    if (PrintOn())
-      if (Result r = StartHeads(head_count, ink_codes, plane_indices)) return r;
+    if (Result r = StartHeads(head_count, ink_codes, plane_indices)) return r;
     if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
     return spooler_->Release() && spooler_->WaitDrained() ? QXHR_OK : QXHR_ERR_OUTPUT;
   });
@@ -88,12 +89,13 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   return result;
 }
 
+bool NozzleMapOutput::Interleaves() const { return store_.IntOr(kParamNozzleMapEngine, 0) == 1; }
+
 // What would be lost, or printed in another ink or at another place.
 Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
   const int32_t groups = page_->group_count;
   const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0);
-  const bool interleaves = store_.IntOr(kParamNozzleMapEngine, 0) == 1;
-  const bool goes_on = NextPaperMode() != 0 && heads_->HasOpenPage();
+  const bool goes_on = PaperGoesOn() && heads_->HasOpenPage();
   const struct {
     bool wrong;
     const char* text;
@@ -103,13 +105,13 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
        head_count, NozzleHeads::kMaxHeads},
       {layers > 1 && store_.IntOr(kParamHeadCount, 0) != 0,
        "Rows are printed in %d layers or shared by %d heads, not both\n", layers, head_count},
-      {head_count > 1 && interleaves, "An interleaving print mode prints with one head, not %d\n", head_count,
-       0},
-      {groups > 1 && (head_count > 1 || interleaves), "This print mode prints one output group, not %d\n",
+      {head_count > 1 && Interleaves(), "An interleaving print mode prints with one head, not %d\n",
+       head_count, 0},
+      {groups > 1 && (head_count > 1 || Interleaves()), "This print mode prints one output group, not %d\n",
        groups, 0},
       {goes_on && head_count != heads_->count(), "On continuous paper %d heads can't go on behind %d\n",
        head_count, heads_->count()},
-      {goes_on && interleaves && store_.IntOr(kParamPaperSourceKind, 0) != 3 &&
+      {goes_on && Interleaves() && store_.IntOr(kParamPaperSourceKind, 0) != 3 &&
            store_.IntOr(kParamPaperSource, 0) != 3,
        "An interleaving print mode goes on from page to page on a roll (paper source 3), not on %d\n",
        store_.IntOr(kParamPaperSourceKind, 0), 0},
@@ -135,13 +137,11 @@ PassReorder::Format NozzleMapOutput::RowFormat(int32_t head_count, size_t ink_co
 // In continuous printing the next page may begin within a head line, so the last rows wait for those that
 // share it. Whatever can't go on so is printed before the page begins.
 Result NozzleMapOutput::FinishLastPage(const PassReorder::Format& next) {
-  const bool continuous = NextPaperMode() != 0;
-  if (continuous && next == row_format_) return 0;
-  if (Result r = FeedRest()) return r;
+  const bool goes_on = PaperGoesOn();
+  if (goes_on && next == row_format_) return 0;
+  const Result result = goes_on ? FeedRest() : EndPaper();
   reorder_.Reset();
-  if (continuous) return 0;
-  const Result result = heads_->EndPages();
-  return result ? result | kFromOutput : 0;
+  return result;
 }
 
 Result NozzleMapOutput::StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
@@ -182,12 +182,14 @@ Result NozzleMapOutput::OutputBand(const BandBufferList& band, std::span<const i
   if (band.line_count <= 0) return 0;
   if (Result r = OutputCtrl::OutputBand(band, ink_codes)) return r;
   if (!IsByteStream()) return DeliverBandData(band, ink_codes, *page_, store_, trace_, *spooler_);
-  if (!PrintOn()) return 0;
+  if (!PagePrints()) return 0;
   return reordering_ ? AddToReorder(band) : Feed(band);
 }
 
 Result NozzleMapOutput::Feed(const BandBufferList& band) {
-  if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
+  // A page that is broken off loses what stands behind a marker: never lines of the pages before.
+  const bool sends_earlier_pages = heads_->HasEarlierLines() && (Interleaves() || heads_->InFirstUnit());
+  if (!sends_earlier_pages && !spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
   const Result result = heads_->Feed(band, page_->group_count);
   return result == 0 ? 0 : LogFailure(trace_, result, "Nozzlemap Execute fail\n");
 }
@@ -248,24 +250,30 @@ Result NozzleMapOutput::FeedRest() { return reorder_.HasRows() ? FeedBlock() : 0
 // --- ends
 
 Result NozzleMapOutput::EndPage(int32_t terminate) {
-  if (PrintOn()) {
+  if (PagePrints()) {
     // Where the paper goes on, so do the heads' pages, until the job ends.
-    if (!PaperGoesOn())
+    const bool ends = paper_mode_ == kCutPaper;
+    if (ends)
       if (Result r = FeedRest()) return r;
     if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
-    if (!PaperGoesOn())
+    if (ends)
       if (Result r = heads_->EndPages()) return r | kFromOutput;
   }
   return OutputCtrl::EndPage(terminate);
 }
 
+Result NozzleMapOutput::EndPaper() {
+  paper_ends_ = true;
+  FirstFailure failure;
+  failure.Add(FeedRest());
+  if (Result r = heads_->EndPages()) failure.Add(r | kFromOutput);
+  return failure.result();
+}
+
 Result NozzleMapOutput::EndJob() {
   FirstFailure failure;
-  if (heads_) {  // also when the host has switched to counting since the last page
-    if (PaperGoesOn() && page_open_) {
-      failure.Add(FeedRest());
-      if (Result r = heads_->EndPages()) failure.Add(r | kFromOutput);
-    }
+  if (heads_) {
+    failure.Add(EndPaper());
     if (Result r = heads_->Close()) failure.Add(LogFailure(trace_, r, "Nozzlemap Terminate fail\n"));
   }
   reorder_.Reset();

@@ -31,6 +31,7 @@ class NozzleMapOutput : public OutputCtrl {
  private:
   void Release() override;
   PassReorder::Format RowFormat(int32_t head_count, size_t ink_count) const;
+  bool Interleaves() const;
   Result CheckHeads(int32_t head_count) const;
   Result FinishLastPage(const PassReorder::Format& next);
   Result StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
@@ -39,6 +40,7 @@ class NozzleMapOutput : public OutputCtrl {
   Result AddToReorder(const BandBufferList& band);
   Result FeedBlock();  // what the reorder engine has, to the heads
   Result FeedRest();   // the same, if it has anything
+  Result EndPaper();   // the heads' pages with all that they hold
 
   std::unique_ptr<NozzleHeads> heads_;
   PassReorder reorder_{workers_};

@@ -104,6 +104,21 @@ TEST(NozzleMapOutput, RefusesWhatItsHeadsCannotPrint) {
   }
 }
 
+// A printer command may say whether the page has sent data yet.
+TEST(NozzleMapOutput, ASheetBeginsWithoutTheDataOfTheRollBefore) {
+  TwoHeads bench;
+  bench.store.SetNumber(kParamBannerMode, 1);
+  EXPECT_EQ(bench.output->EndPage(1), 0u);
+  EXPECT_EQ(bench.StartPage(), 0u);
+  EXPECT_EQ(bench.SendBand(0, 8), 0u);
+  EXPECT_EQ(bench.output->EndPage(1), 0u);
+  bench.taken.clear();
+  bench.store.SetNumber(kParamBannerMode, 0);
+  EXPECT_EQ(bench.StartPage(), 0u);
+  EXPECT_EQ(bench.Taken().front().bytes, "data");
+  EXPECT_EQ(bench.store.Int(kParamDataSent), 0);
+}
+
 // They would count its lines anew.
 TEST(NozzleMapOutput, ContinuousPaperKeepsItsHeads) {
   OutputTestBench bench;

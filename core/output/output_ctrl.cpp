@@ -69,6 +69,11 @@ int32_t OutputCtrl::NextPaperMode() const {
   return repeat_ ? kCutPaper : store_.IntOr(kParamBannerMode, kCutPaper);
 }
 
+bool OutputCtrl::PaperGoesOn() const {
+  if (paper_mode_ == kCutPaper || paper_ends_) return false;
+  return paper_mode_ == kBanner ? NextPaperMode() == kBanner : NextPaperMode() != kCutPaper;
+}
+
 // --- instance and job
 
 Result OutputCtrl::Initialize(void* spool_function, void* user) {
@@ -95,15 +100,23 @@ Result OutputCtrl::Initialize(void* spool_function, void* user) {
 
 Result OutputCtrl::StartJob() {
   ink_.ResetAmounts(*page_, InkCalcOn(), kCutPaper, true);
-  if (PrintOn()) {
-    StartCallbackThread();
-    if (Result r = SendAlone(kStageJob, kCommandStartJob)) return r;
-  }
+  if (PrintOn())
+    if (Result r = OpenJob()) return r;
   if (InkModule* module = JobInkModule())
     if (Result r = module->StartJob()) return r;
-  first_page_ = banner_done_ = page_open_ = first_layer_ = true;
+  first_page_ = first_layer_ = true;
   paper_mode_ = IsPaperMode(NextPaperMode()) ? NextPaperMode() : kCutPaper;
+  paper_ends_ = false;
   end_commands_.clear();
+  return 0;
+}
+
+// A job that begins with pages that are only counted opens with the first one that prints.
+Result OutputCtrl::OpenJob() {
+  if (job_open_) return 0;
+  StartCallbackThread();
+  if (Result r = SendAlone(kStageJob, kCommandStartJob)) return r;
+  job_open_ = has_printed_ = true;
   return 0;
 }
 
@@ -120,7 +133,7 @@ Result OutputCtrl::BeginPrint() { return PrintOn() ? SendAt(kStageJob, {kCommand
 Result OutputCtrl::EndJob() {
   FirstFailure failure;
   const Result estimate = ink_.ReadModuleAmounts();
-  if (PrintOn()) failure.Add(SendJobEnd());
+  if (job_open_) failure.Add(SendJobEnd());
   if (spooler_) failure.Add(spooler_->StopCallbackThread());
   failure.Add(estimate);  // must not hide that the host refused data
   repeat_ = false;
@@ -133,12 +146,13 @@ Result OutputCtrl::SendJobEnd() {
   Result commands = EjectBanner();
   if (commands == 0) commands = SendEnd(kStageJob, {kCommandEndJob});
   failure.Add(commands);
+  job_open_ = failure.result() != 0;
   return failure.result();
 }
 
 Result OutputCtrl::Terminate() {
   FirstFailure failure;
-  if (PrintOn()) failure.Add(SendAt(kStageJob, {kCommandClose}));
+  if (PrintOn() || has_printed_) failure.Add(SendAt(kStageJob, {kCommandClose}));
   if (spooler_) failure.Add(spooler_->StopCallbackThread());
   if (ink_.module()) failure.Add(ink_.module()->Terminate());
   Release();
@@ -170,14 +184,17 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
     if (Result r = ink_.StartCounting(page, ink_codes)) return r;
   if (InkCalcOn() && ink_.module())
     if (Result r = ink_.module()->SetPageValues(store_, page.images[0])) return r;
-  if (PrintOn())
+  const bool prints = PrintOn();
+  if (prints)
     if (Result r = SendPageStart(mode)) return r;
 
-  first_page_ = banner_done_ = false;
-  first_layer_ = store_.IntOr(kParamFirstLayerDone, 0) == 0;
-  page_open_ = true;
-  paper_mode_ = mode;
+  page_prints_ = prints;
   page_counted_ = false;
+  if (!TakesPaper()) return 0;
+  first_page_ = false;
+  first_layer_ = store_.IntOr(kParamFirstLayerDone, 0) == 0;
+  paper_mode_ = mode;
+  paper_ends_ = false;
   end_commands_.clear();
   return 0;
 }
@@ -190,15 +207,16 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
     const char* failure;
     int32_t value;  // in the failure's text
   };
-  if (mode != kBanner && !first_page_)
+  if (Result r = OpenJob()) return r;
+  if (!first_page_ && !PaperGoesOn())
     if (Result r = EjectBanner()) return r;  // the last pages' paper was to go on
-  const bool later_page = !first_page_ && !banner_done_;
+  if (repeat_)
+    if (Result r = OpenRepeat()) return r;
+  store_.table()->RestoreDefault(kParamDataSent);  // the paper before may have sent its last data only now
   const Step steps[] = {
-      {mode == kBanner && first_page_ && !banner_done_, kStagePage, kCommandEjectPage,
-       "Unkown Banner print mode [%d]\n", 1},
       {first_page_, kStagePageStart, kCommandFirstPage, "", 0},
       {first_page_, kStagePage, kCommandStartPage, "Unknown in page command send [%d]\n", mode},
-      {later_page && mode != kBanner, kStagePage, kCommandStartPage,
+      {!first_page_ && mode != kBanner, kStagePage, kCommandStartPage,
        "Unknown in cut paper or colorbase mode [%d]\n", mode},
       {first_layer_ && !PrinterHalftones(), kStagePage, kCommandFirstLayer, "1st layer command send error\n",
        0},
@@ -208,7 +226,9 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
     if (Result r = SendAt(step.mark, {step.command}))
       return LogFailure(trace_, r, MessageText(step.failure, step.value));
   }
-  return spooler_->WaitDrained() ? 0 : QXHR_ERR_OUTPUT;  // else the next try would leave them out
+  if (!spooler_->WaitDrained()) return QXHR_ERR_OUTPUT;  // else the next try would leave them out
+  repeat_page_ = repeat_;
+  return 0;
 }
 
 Result OutputCtrl::OutputBand(const BandBufferList& band, std::span<const int32_t>) {
@@ -228,7 +248,7 @@ Result OutputCtrl::EndPage(int32_t terminate) {
       return LogFailure(trace_, r, "EndPage: Internal parameter setting error\n");
     if (!repeat_) store_.SetNumber(kParamPageEndState, kPageEnded);
   }
-  if (PrintOn())
+  if (page_prints_)
     if (Result r = SendPageEnd(terminate)) return r;
   if (spooler_) failure.AddSent(spooler_->WaitDrained());
   return failure.result();
@@ -241,10 +261,8 @@ Result OutputCtrl::CountPage() {
 }
 
 Result OutputCtrl::SendPageEnd(int32_t terminate) {
-  if (terminate == 0 && end_commands_.empty()) {  // too late behind the others
+  if (terminate == 0 && end_commands_.empty())  // too late behind the others
     if (Result r = SendEnd(kStagePage, {kCommandEarlyEnd})) return r;
-    page_open_ = false;
-  }
   if (paper_mode_ == kCutPaper) return SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage});
   if (paper_mode_ == kColourBase) return SendEnd(kStagePage, {kCommandEjectPage});
   return 0;
@@ -252,7 +270,13 @@ Result OutputCtrl::SendPageEnd(int32_t terminate) {
 
 // Paper that was to go on ends with the job, or where the next page asks for a sheet of its own.
 Result OutputCtrl::EjectBanner() {
-  return paper_mode_ == kBanner ? SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage}) : 0;
+  if (paper_mode_ != kBanner) return 0;
+  if (Result r = SendEnd(kStagePage, {kCommandEndPage})) return r;
+  paper_ends_ = true;
+  if (Result r = SendEnd(kStagePage, {kCommandEjectPage})) return r;
+  paper_mode_ = kCutPaper;
+  end_commands_.clear();
+  return 0;
 }
 
 // Leaves out what the host has taken already: a page or job whose end failed is ended once more.
@@ -269,21 +293,35 @@ Result OutputCtrl::SendEnd(StageMark mark, std::initializer_list<uint32_t> comma
 
 Result OutputCtrl::StartRepeatMode() {
   if (InkModule* module = JobInkModule()) module->StartRepeatMode();
-  if (PrintOn())
-    if (Result r = SendAlone(kStageRepeat, kCommandStartRepeat)) return r;
+  // Paper that was to go on still has data to come. The first repeated page ends it, and tells the printer.
+  const bool paper_is_open = !first_page_ && paper_mode_ != kCutPaper;
+  if (PrintOn() && job_open_ && !paper_is_open)
+    if (Result r = OpenRepeat()) return r;
   repeat_ = true;
   return store_.SetNumber(kParamLayerCounter, 0);
 }
 
+Result OutputCtrl::OpenRepeat() {
+  if (repeat_open_) return 0;
+  if (Result r = SendAlone(kStageRepeat, kCommandStartRepeat)) return r;
+  repeat_open_ = true;
+  return 0;
+}
+
 Result OutputCtrl::DoRepeat() {
   if (InkModule* module = JobInkModule()) module->DoRepeat();
-  return PrintOn() ? SendAlone(kStageRepeat, kCommandRepeat) : 0;
+  if (repeat_page_)
+    if (Result r = SendAlone(kStageRepeat, kCommandRepeat)) return r;
+  repeat_page_ = false;
+  return 0;
 }
 
 Result OutputCtrl::EndRepeatMode() {
   if (InkModule* module = JobInkModule()) module->EndRepeatMode();
-  repeat_ = false;
-  return PrintOn() ? SendAlone(kStageRepeat, kCommandEndRepeat) : 0;
+  if (repeat_open_)
+    if (Result r = SendAlone(kStageRepeat, kCommandEndRepeat)) return r;
+  repeat_ = repeat_open_ = repeat_page_ = false;
+  return 0;
 }
 
 // --- sending

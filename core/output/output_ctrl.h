@@ -46,8 +46,8 @@ class OutputCtrl {
   // out with later ones or at the end.
   virtual Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes);
   void InkArea(const AREA_INFO& area);  // with its clip in page coordinates
-  // `terminate` 0: an early end, data that the host has not taken yet are dropped. After a failure it may be
-  // called again and does what is left to do.
+  // `terminate` 0: an early end, data of the page that the host has not taken yet are dropped. After a
+  // failure it may be called again and does what is left to do.
   virtual Result EndPage(int32_t terminate);
   Result StartRepeatMode();
   Result DoRepeat();
@@ -56,20 +56,23 @@ class OutputCtrl {
   virtual Result Terminate();  // likewise; then the host gets nothing any more
 
   bool DotCountOn() const;
+  // A page that starts now stands below the last one, on the same paper.
+  bool PaperGoesOn() const;
+  // The page leaves the host's paper as it is when its dots are only counted. Hosts that take whole bands get
+  // those too.
+  bool TakesPaper() const { return page_prints_ || !IsByteStream(); }
 
  protected:
   bool IsByteStream() const { return spooler_ && spooler_->IsByteStream(); }
-  bool PrintOn() const;    // the job sends commands and data
-  bool InkCalcOn() const;  // the dots are turned into ink amounts
+  bool PrintOn() const;                             // a page that starts now sends commands and data
+  bool PagePrints() const { return page_prints_; }  // the last one that started does
+  bool InkCalcOn() const;                           // the dots are turned into ink amounts
   // The printer makes its dots itself: it is told of no layers, the print-mode file's rules end no page, and
   // the ink module hears of pages alone.
   bool PrinterHalftones() const { return spool_type_ == QXHR_SPOOL_VSL3; }
   virtual void Release();
   // What the printer does with the paper behind a page that starts now.
   int32_t NextPaperMode() const;
-  // Of the last page that started, until the next one has: its end and the job's go by it, whatever the host
-  // writes meanwhile.
-  bool PaperGoesOn() const { return paper_mode_ != 0; }
 
   const int32_t spool_type_;
   CPRTInfoSet& store_;
@@ -78,12 +81,17 @@ class OutputCtrl {
   HSCtrl* page_;
   std::unique_ptr<Spooler> spooler_;  // from Initialize to Release
   bool repeat_ = false;               // in repeat mode
-  bool page_open_ = false;            // command 6 has not ended it
+  // Of the last page on paper, until the next one has started: the page's end and the job's go by it,
+  // whatever the host writes meanwhile.
+  int32_t paper_mode_ = kCutPaper;
+  bool paper_ends_ = false;  // its end has begun: no further page can go on it
 
  private:
   InkModule* JobInkModule();  // to be told of the job's events; null: none
   Result SendAt(StageMark mark, std::initializer_list<uint32_t> commands);
   Result SendAlone(StageMark mark, uint32_t command);
+  Result OpenJob();
+  Result OpenRepeat();
   Result SendPageStart(int32_t mode);
   Result CountPage();
   Result SendPageEnd(int32_t terminate);
@@ -94,12 +102,18 @@ class OutputCtrl {
 
   std::unique_ptr<CommandResource> commands_;
   InkEstimate ink_;
-  int32_t paper_mode_ = 0;
-  bool first_page_ = false;  // of the job
-  bool banner_done_ = false;
-  bool first_layer_ = false;
-  bool page_counted_ = false;           // by the page's end, which may be called again
+  // What the printer knows of. Pages that are only counted change none of it, and whatever was opened is
+  // ended, also when the host has switched to counting.
+  bool has_printed_ = false;  // any job
+  bool job_open_ = false;
+  bool repeat_open_ = false;
+  bool repeat_page_ = false;            // printed since the last repeat
+  bool first_page_ = false;             // of the job is still to come
+  bool first_layer_ = false;            // likewise
   std::vector<uint32_t> end_commands_;  // that ended the page and the job so far
+
+  bool page_prints_ = false;
+  bool page_counted_ = false;  // by the page's end, which may be called again
 };
 
 // The output of the spool type. Type 5 gets a Vsl3PageOutput, which takes pixels, too.

@@ -15,6 +15,12 @@ void PrintTo(const Block& block, std::ostream* out) {
 
 namespace {
 
+std::string Text(OutputTestBench& bench) {
+  std::string text;
+  for (const Block& block : bench.Taken()) text += block.bytes + " ";
+  return text;
+}
+
 TEST(OutputCtrl, SendsTheCommandsOfAJobInOrder) {
   struct Case {
     const char* name;
@@ -118,6 +124,96 @@ TEST(OutputCtrl, RepeatedPagesEndLikeCutPaperInABannerJob) {
                                                {200, "c12"},
                                                {200, "c13"},
                                                {100, "c9"}}));
+}
+
+// The host may switch between printing and counting from page to page. The printer sees a job of the pages
+// that print.
+TEST(OutputCtrl, OpensAndEndsWhatIsPrinted) {
+  constexpr int32_t kPrint = 0, kCount = 2;
+  struct Case {
+    const char* name;
+    int32_t paper_mode;
+    std::vector<int32_t> switches;  // at the job's start, for each page, and at the job's end
+    const char* sent;
+  };
+  for (const Case& c : {
+           Case{"counted first",
+                kCutPaper,
+                {kCount, kCount, kPrint, kPrint},
+                "c2 c3 c4 c14 data c7 c8 c9 c10 "},
+           Case{"counted last", kCutPaper, {kPrint, kPrint, kCount}, "c2 c3 c4 c14 data c7 c8 c9 c10 "},
+           Case{"counted alone", kBanner, {kCount, kCount, kPrint}, "c10 "},
+           Case{"no page on a roll", kBanner, {kPrint, kCount}, "c2 c7 c8 c9 c10 "},
+           Case{"a roll",
+                kBanner,
+                {kCount, kCount, kPrint, kCount, kPrint, kCount},
+                "c2 c3 c4 c14 data c14 data c7 c8 c9 c10 "},
+       }) {
+    SCOPED_TRACE(c.name);
+    OutputTestBench bench;
+    bench.store.SetNumber(kParamBannerMode, c.paper_mode);
+    OutputCtrl& output = bench.Open();
+    bench.Taken();
+    bench.store.SetNumber(kParamDotCountMode, c.switches.front());
+    EXPECT_EQ(output.StartJob(), 0u);
+    for (size_t page = 1; page + 1 < c.switches.size(); ++page) {
+      bench.store.SetNumber(kParamDotCountMode, c.switches[page]);
+      EXPECT_EQ(bench.StartPage(), 0u);
+      EXPECT_EQ(bench.SendBand(0, 8), 0u);
+      EXPECT_EQ(output.EndPage(1), 0u);
+    }
+    bench.store.SetNumber(kParamDotCountMode, c.switches.back());
+    EXPECT_EQ(output.EndJob(), 0u);
+    EXPECT_EQ(output.Terminate(), 0u);
+    EXPECT_EQ(Text(bench), c.sent);
+  }
+}
+
+// The roll's last data and its end come before the repeated pages.
+TEST(OutputCtrl, RepeatsBeginBehindTheRoll) {
+  OutputTestBench bench;
+  bench.store.SetNumber(kParamBannerMode, kBanner);
+  OutputCtrl& output = bench.Open();
+  output.StartJob();
+  const auto print = [&] {
+    EXPECT_EQ(bench.StartPage(), 0u);
+    EXPECT_EQ(bench.SendBand(0, 8), 0u);
+    EXPECT_EQ(output.EndPage(1), 0u);
+  };
+  print();
+  bench.Taken();
+  for (const int32_t counted : {2, 0}) {  // nothing is repeated of a page that is only counted
+    bench.store.SetNumber(kParamDotCountMode, counted);
+    EXPECT_EQ(output.StartRepeatMode(), 0u);
+    print();
+    EXPECT_EQ(output.DoRepeat(), 0u);
+    EXPECT_EQ(output.EndRepeatMode(), 0u);
+    EXPECT_EQ(Text(bench), counted ? "" : "c7 c8 c11 c4 c14 data c7 c8 c12 c13 ");
+  }
+}
+
+// The heads have let go of the roll before the host refuses the sheet: the next page begins on new paper.
+TEST(OutputCtrl, ARefusedSheetEndsTheRollOnce) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"c7", "c7 c8 c14 "}, {"c8", "c8 c14 "}, {"c4", "c14 "}};
+  for (const auto& [refused, next_page] : kCases) {
+    SCOPED_TRACE(refused);
+    OutputTestBench bench;
+    OutputCtrl& output = bench.Open();
+    bench.store.SetNumber(kParamBannerMode, kBanner);
+    output.StartJob();
+    EXPECT_EQ(bench.StartPage(), 0u);
+    EXPECT_EQ(output.EndPage(1), 0u);
+    bench.store.SetNumber(kParamBannerMode, kCutPaper);
+    bench.refuse = refused;
+    EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_OUTPUT));
+    bench.refuse.clear();
+    bench.Taken();
+    bench.store.SetNumber(kParamBannerMode, kBanner);
+    EXPECT_FALSE(output.PaperGoesOn());
+    EXPECT_EQ(bench.StartPage(), 0u);
+    EXPECT_EQ(Text(bench), next_page);
+  }
 }
 
 // Whatever is refused, the call that lost it says so, the job can be ended, and no thread is left.

@@ -16,7 +16,7 @@ Result Vsl3PageOutput::Initialize(void* spool_function, void* user) {
 }
 
 Result Vsl3PageOutput::StartJob() {
-  paper_mode_ = kCutPaper;
+  paper_end_ = {};
   return OutputCtrl::StartJob();
 }
 
@@ -39,8 +39,9 @@ Result Vsl3PageOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_code
   if (!writer_) return QXHR_ERR_INTERNAL;
   if (!store_.Int(kParamThreadCount)) return QXHR_ERR_PARAM_OUTRANGE;
   if (Result r = SetPageParams(page)) return r;  // the page's commands are filled from them
+  const bool is_below = paper_mode_ == kBanner && PaperGoesOn();
   if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
-  PlacePage(page);
+  if (TakesPaper()) PlacePage(page.images[0].image_res_y, is_below);
   return 0;
 }
 
@@ -91,23 +92,21 @@ void Vsl3PageOutput::SetPageCommands() {
   store_.SetBytes(kParamPageCommand2, second);
 }
 
-void Vsl3PageOutput::PlacePage(const HSCtrl& page) {
-  const int32_t resolution = page.images[0].image_res_y;
-  const bool is_below = paper_mode_ == kBanner && NextPaperMode() == kBanner;
-  page_top_ = is_below
-                  ? static_cast<int32_t>((int64_t{page_bottom_} * resolution + resolution_ - 1) / resolution_)
-                  : 0;
-  page_bottom_ = page_top_;
+void Vsl3PageOutput::PlacePage(int32_t resolution, bool is_below) {
+  if (!is_below) paper_end_ = {};
+  const int64_t end = int64_t{paper_end_.line} * resolution;
+  page_top_ = static_cast<int32_t>((end + paper_end_.resolution - 1) / paper_end_.resolution);
+  page_bottom_ = 0;
   resolution_ = resolution;
-  paper_mode_ = NextPaperMode();
 }
 
 // --- bands and ends
 
 Result Vsl3PageOutput::OutputRasterBand(RasterBand band, int32_t bottom) {
-  if (!PrintOn()) return 0;
+  if (!PagePrints()) return 0;
   if (!writer_) return QXHR_ERR_INTERNAL;
-  page_bottom_ = std::max(page_bottom_, page_top_ + bottom);
+  page_bottom_ = std::max(page_bottom_, bottom);
+  paper_end_ = {page_top_ + page_bottom_, resolution_};
   band.top += page_top_;
   return writer_->WriteBand(band);
 }

@@ -28,14 +28,16 @@ class Vsl3PageOutput : public OutputCtrl {
   void Release() override;
   Result SetPageParams(const HSCtrl& page);
   void SetPageCommands();
-  void PlacePage(const HSCtrl& page);
+  void PlacePage(int32_t resolution, bool is_below);
 
   std::unique_ptr<Vsl3RasterWriter> writer_;  // from Initialize to Release
   // On a banner the pages stand one below the other. In lines of the page:
   int32_t page_top_ = 0;
-  int32_t page_bottom_ = 0;  // so far
-  int32_t resolution_ = 0;
-  int32_t paper_mode_ = kCutPaper;
+  int32_t page_bottom_ = 0;  // so far; from the page's top
+  int32_t resolution_ = 1;
+  struct {
+    int32_t line = 0, resolution = 1;
+  } paper_end_;  // behind the last page that had lines
 };
 
 }  // namespace qxhr

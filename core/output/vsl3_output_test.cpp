@@ -146,6 +146,32 @@ TEST(Vsl3Output, PagesOnABannerGoOnBelowTheLastOne) {
   EXPECT_EQ(print(kBanner, 360), "c3 c4 0+10 ");
 }
 
+// A sheet that the host refuses leaves the banner as it was, unless it has taken the banner's end.
+TEST(Vsl3Output, ABannerGoesOnBehindARefusedSheet) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"c7", "10+10 "}, {"c8", "c8 0+10 "}, {"c4", "0+10 "}};
+  for (const auto& [refused, next_page] : kCases) {
+    SCOPED_TRACE(refused);
+    Printer printer;
+    Vsl3PageOutput& output = printer.Open();
+    printer.store.SetNumber(kParamBannerMode, kBanner);
+    output.StartJob();
+    for (const int32_t page : {0, 1}) {
+      EXPECT_EQ(printer.StartPage(), 0u);
+      EXPECT_EQ(output.OutputRasterBand(printer.Band(0, 10), 10), 0u);
+      EXPECT_EQ(output.EndPage(1), 0u);
+      if (page == 1) break;
+      printer.refuse = refused;
+      printer.store.SetNumber(kParamBannerMode, kCutPaper);
+      EXPECT_EQ(printer.StartPage(), static_cast<Result>(QXHR_ERR_OUTPUT));
+      printer.store.SetNumber(kParamBannerMode, kBanner);
+      printer.refuse.clear();
+      printer.Taken();
+    }
+    EXPECT_EQ(printer.Page(), next_page);
+  }
+}
+
 TEST(Vsl3Output, TellsThePrinterThePagesSize) {
   Printer printer;
   printer.Open().StartJob();

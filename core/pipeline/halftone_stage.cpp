@@ -42,16 +42,19 @@ Result HalftoneStage::Replace(HalftoneStage& last) {
   if (Result r = BindModule()) return r;
   if (Result r = last.EndInstances()) return r | kFromHalftone;
   repeat_ = last.repeat_;
-  banner_mode_ = last.banner_mode_;
-  page_top_ = last.page_top_;
-  page_percent_ = last.page_percent_;
   return 0;
 }
 
 // --- pages
 
-Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode) {
-  if (Result r = DescribePage(page, images, banner_mode)) return r;
+Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, const PaperPlace& top) {
+  if (Result r = DescribePage(page, images)) return r;
+  // The pages' resolutions may differ. The module drops rows above those that it made, so the page begins at
+  // the first line whose rows are all new.
+  const int32_t percent = std::max(Percent(), 1);
+  top_ = top;
+  page_top_ = static_cast<int32_t>((int64_t{top.line} * top.percent + percent - 1) / percent);
+  page_bottom_ = 0;
   if (Result r = InitializeInstances()) return r;
   if (Result r = OpenInstances()) return r;
   if (Result r = ReadProcessUnit()) return r;
@@ -63,10 +66,9 @@ Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, int32_t banner
   return 0;
 }
 
-Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images, int32_t banner_mode) {
+Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images) {
   page_ = &page;
   images_ = &images;
-  banner_mode_ = repeat_ ? 0 : banner_mode;
   resources_stale_ = 1;
   thread_count_ = std::min(store_.IntOr(kParamThreadCount, 1), kMaxThreads);
   if (thread_count_ < 1) return LogFailure(trace_, QXHR_ERR_PARAM, " Thread num <= 0\n");
@@ -131,23 +133,19 @@ HTIF_INIT_PARAM HalftoneStage::InitRecord() {
   return init;
 }
 
-// Banner mode prints the pages one below the other, also when their images' resolutions differ. The module
-// drops rows above those that it made, so the page begins at the first line whose rows are all new.
-void HalftoneStage::PlacePage() {
-  const int32_t percent = std::max(Percent(), 1);
-  if (banner_mode_ == 0) page_top_ = 0;
-  if (page_top_ > 0)
-    page_top_ = static_cast<int32_t>((int64_t{page_top_} * page_percent_ + percent - 1) / percent);
-  page_percent_ = percent;
-  page_bottom_ = 0;
+int32_t HalftoneStage::first_row() const {
+  return static_cast<int32_t>((int64_t{page_top_} * Percent() + 99) / 100);
+}
+
+PaperPlace HalftoneStage::end() const {
+  return page_bottom_ > 0 ? PaperPlace{page_top_ + page_bottom_, std::max(Percent(), 1)} : top_;
 }
 
 Result HalftoneStage::OpenInstances() {
-  PlacePage();
   const auto open = [&](Instance& instance) -> Result {
     if (Result r = module_->StartPage(instance.handle, nullptr)) return r;
     instance.page_open = true;
-    return page_top_ == 0 ? module_->SetVPosition(instance.handle, 0) : 0;
+    return module_->SetVPosition(instance.handle, first_row());
   };
   for (Conversion& conversion : Conversions())
     for (Instances& instances : std::span(conversion.threads).first(InstanceThreads()))
@@ -189,8 +187,6 @@ Result HalftoneStage::PublishTables() {
 // --- ends
 
 Result HalftoneStage::EndPage() {
-  page_top_ = banner_mode_ == 0 ? 0 : page_top_ + page_bottom_;
-  page_bottom_ = 0;
   FirstFailure failure;
   const auto end = [&](Instance& instance) -> Result {
     if (std::exchange(instance.page_open, false)) failure.Add(module_->EndPage(instance.handle));

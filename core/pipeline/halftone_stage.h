@@ -21,6 +21,12 @@
 
 namespace qxhr {
 
+// Where the next page begins on paper that goes on.
+struct PaperPlace {
+  int32_t line = 0;       // behind the last page, in lines of its images
+  int32_t percent = 100;  // output rows for 100 of these lines
+};
+
 class HalftoneStage {
  public:
   // All belong to the instance and outlive the stage.
@@ -31,17 +37,15 @@ class HalftoneStage {
   HalftoneStage& operator=(const HalftoneStage&) = delete;
 
   Result BindModule();
-  // Between two pages of a job: binds the module and goes on where `last` ended, whose instances end.
+  // Between two pages of a job: binds the module and takes the place of `last`, whose instances end.
   Result Replace(HalftoneStage& last);
   void SetRepeatMode(bool on) { repeat_ = on; }  // layers are then numbered over the pages
 
-  void StartJob() { page_top_ = 0; }
   // For the next page start. Off: nothing will be halftoned, a single module instance answers the questions
   // below.
   Result SetHalftoning(bool on) { return std::exchange(halftones_, on) == on ? 0 : EndInstances(); }
-  // Page and images are borrowed until the next page start. With a banner mode the rows' positions go on from
-  // the page before.
-  virtual Result StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode);
+  // Page and images are borrowed until the next page start. Rows are numbered over all pages on the paper.
+  virtual Result StartPage(HSCtrl& page, PageImages& images, const PaperPlace& top);
   // rows() then holds what came out; lines that the module keeps come with the next band or Flush.
   Result Halftone(const BandRecords& band);
   Result Flush();
@@ -55,6 +59,8 @@ class HalftoneStage {
                      int32_t count);
 
   const BandBufferList& rows() const { return rows_; }  // of the last call; valid until the next one
+  int32_t first_row() const;                            // of the page
+  PaperPlace end() const;                               // of the page so far
   std::span<const int32_t> inks() const { return page_->ht_out_inks.list(); }  // one plane each in rows()
   std::span<const uint8_t> plane_indices() const { return plane_indices_; }    // the module's numbers of them
   bool in_layers() const { return in_layers_; }
@@ -170,9 +176,8 @@ class HalftoneStage {
   bool IsPrinted() const {
     return page_->spool_type == QXHR_SPOOL_COMMANDS || page_->spool_type == QXHR_SPOOL_STAGED;
   }
-  Result DescribePage(HSCtrl& page, PageImages& images, int32_t banner_mode);
+  Result DescribePage(HSCtrl& page, PageImages& images);
   Result InitializeInstances();
-  void PlacePage();
   Result OpenInstances();
   Result ReadProcessUnit();
   Result ReadInkOrder();
@@ -203,11 +208,9 @@ class HalftoneStage {
   int32_t process_rows_ = 0;     // the module halftones so many at a time
   int32_t band_rows_ = 0;        // room of the buffers
   bool repeat_ = false;
-  int32_t banner_mode_ = 0;
-  // In banner mode the page's first line on the paper, in image lines, and where the page ends so far.
-  int32_t page_top_ = 0;
-  int32_t page_bottom_ = 0;
-  int32_t page_percent_ = 100;  // output rows for 100 of these lines
+  PaperPlace top_;           // of the page, as the last one left it
+  int32_t page_top_ = 0;     // the same in the page's own lines
+  int32_t page_bottom_ = 0;  // so far; from the page's top
 };
 
 }  // namespace qxhr

@@ -18,13 +18,13 @@ constexpr uint32_t kHalfExpansion = 0x20001;  // no factor: one output pixel for
 
 // --- page start
 
-Result HalftoneStageStacked::StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode) {
+Result HalftoneStageStacked::StartPage(HSCtrl& page, PageImages& images, const PaperPlace& top) {
   const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0);
   if (Result r = CheckPage(page, images, layers)) return r;
   if (static_cast<size_t>(layers) != layer_count_)
     if (Result r = EndInstances()) return r | kFromHalftone;
   layer_count_ = static_cast<size_t>(layers);
-  if (Result r = HalftoneStage::StartPage(page, images, banner_mode)) return r;
+  if (Result r = HalftoneStage::StartPage(page, images, top)) return r;
   return LendBuffers();
 }
 

@@ -13,7 +13,7 @@ class HalftoneStageStacked : public HalftoneStage {
  public:
   HalftoneStageStacked(CPRTInfoSet& store, ApiTrace& trace, Workers& workers)
       : HalftoneStage(store, trace, workers, true) {}
-  Result StartPage(HSCtrl& page, PageImages& images, int32_t banner_mode) override;
+  Result StartPage(HSCtrl& page, PageImages& images, const PaperPlace& top) override;
 
  private:
   // What a conversion's instances borrow on one thread. It lies still for the whole page: a line that waits

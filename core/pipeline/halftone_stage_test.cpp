@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "core/output/output_ctrl.h"
 #include "core/pipeline/halftone_stage_normal.h"
 #include "core/pipeline/layer_subtypes.h"
 #include "core/pipeline/page_images.h"
@@ -231,14 +232,17 @@ TEST(Dumps, HoldTheRowsThatWentOut) {
     const char* raw_end;
     int32_t layers = 0;  // the host gets the first one
     int ink = -1;        // -1: all
+    int32_t paper_mode = kCutPaper;
   } kCases[] = {{QXHR_SPOOL_HALFTONE, "HT[0]30x129_1bit_4c_0h_2p.RAW"},
+                {QXHR_SPOOL_HALFTONE, "HT[0]30x129_1bit_4c_0h_2p.RAW", 0, -1, kBanner},
                 {QXHR_SPOOL_INK_AMOUNTS, "INK[0]30x129_8bit_4c_0_2p.RAW"},
                 {QXHR_SPOOL_HALFTONE, "OutLayer_g0_s0_ch230x129_1bit_1c_0h_2p.RAW", 2, 2}};
-  for (const auto& c : kCases) {
+  for (auto c : kCases) {
     SCOPED_TRACE(c.raw_end);
     TestHost host({.params = {{kParamStackedLayerCount, c.layers}},
                    .keys = {{"IB", ".\\log"}},
                    .spool_type = c.spool_type});
+    host.Must(QXHR_PrvSetValue(host, kParamBannerMode, &c.paper_mode, 1));
     host.PrintPage({65});
     host.PrintPage({65});
     std::string expected, dumped;

@@ -40,7 +40,7 @@ Result JobCtrl::Initialize(void* spool_func, void* user) {
 }
 
 Result JobCtrl::StartJob() {
-  stage_->StartJob();
+  paper_ = {};
   dumps_.StartJob(store_, trace_);
   return output_->StartJob();
 }
@@ -60,8 +60,9 @@ Result JobCtrl::StartRepeat() {
 }
 
 Result JobCtrl::EndRepeat() {
+  if (Result r = output_->EndRepeatMode()) return r;
   stage_->SetRepeatMode(false);
-  return output_->EndRepeatMode();
+  return 0;
 }
 
 // --- pages
@@ -69,9 +70,6 @@ Result JobCtrl::EndRepeat() {
 Result JobCtrl::StartPage(HSCtrl& page) {
   if (Result r = output_->PreparePage(page)) return r;
   page_ = &page;
-  // Direct outputs number the lines of every page from 0.
-  const bool is_direct = page.spool_type == QXHR_SPOOL_DIRECT_6 || page.spool_type == QXHR_SPOOL_DIRECT_7;
-  banner_mode_ = is_direct ? 0 : store_.IntOr(kParamBannerMode, 0);
   next_line_ = 0;
   failed_ = 0;
   flushed_ = output_ended_ = false;
@@ -112,26 +110,34 @@ Result JobCtrl::ChooseStage() {
   return 0;
 }
 
+PaperPlace JobCtrl::PageTop() const {
+  // Direct outputs number the lines of every page from 0.
+  const bool is_direct = page_->spool_type == QXHR_SPOOL_DIRECT_6 || page_->spool_type == QXHR_SPOOL_DIRECT_7;
+  return output_->PaperGoesOn() && !is_direct ? paper_ : PaperPlace{};
+}
+
 Result JobCtrl::OpenPage() {
-  if (Result r = stage_->StartPage(*page_, images_, banner_mode_)) return r;
+  if (Result r = stage_->StartPage(*page_, images_, PageTop())) return r;
   if (Result r = dumps_.OpenPage(*page_, store_, stage_->layers()))
     return LogFailure(trace_, r, "Fail [Debug] file open()\n");
   return output_->StartPage(*page_, stage_->inks(), stage_->plane_indices());
 }
 
 Result JobCtrl::EndPage(int32_t terminate) {
-  if (!std::exchange(flushed_, true))
+  if (failed_ == 0 && !std::exchange(flushed_, true))
     if (Result r = Flush()) return r;
   if (!output_ended_)
     if (Result r = output_->EndPage(terminate)) return From(kFromOutput, r);
   output_ended_ = true;
+  if (output_->TakesPaper()) paper_ = stage_->end();
   return ClosePage();
 }
 
 Result JobCtrl::ClosePage() {
-  if (Result r = stage_->EndPage()) return r;
-  const Result dumps = dumps_.ClosePage();
-  return dumps ? LogFailure(trace_, dumps, "Fail [Debug] file terminate()\n") : 0;
+  FirstFailure failure;
+  failure.Add(stage_->EndPage());
+  if (Result r = dumps_.ClosePage()) failure.Add(LogFailure(trace_, r, "Fail [Debug] file terminate()\n"));
+  return failure.result();
 }
 
 // --- bands
@@ -184,7 +190,7 @@ Result JobCtrl::Flush() {
 
 Result JobCtrl::Output() {
   if (stage_->rows().line_count == 0) return 0;
-  if (Result r = dumps_.WriteRows(stage_->rows())) return r;
+  if (Result r = dumps_.WriteRows(stage_->rows(), stage_->first_row())) return r;
   return From(kFromOutput, output_->OutputBand(stage_->rows(), stage_->inks()));
 }
 

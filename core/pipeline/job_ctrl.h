@@ -26,6 +26,7 @@ class JobCtrl : public JobController {
   Result StartJob() override;
   Result EndJob() override;
   Result StartPage(HSCtrl& page) override;
+  Result SendCommand1() override { return output_->BeginPrint(); }
   Result BandOut(const Band& band) override;
   Result EndPage(int32_t terminate) override;
   Result StartRepeat() override;
@@ -42,6 +43,7 @@ class JobCtrl : public JobController {
  protected:
   virtual Result OpenPage();
   virtual Result PrintBand(BandRecords& band);
+  PaperPlace PageTop() const;
 
   // PrintBand's steps
   Result CloseGap(const BandRecords& band);  // lines that the host left out
@@ -55,7 +57,6 @@ class JobCtrl : public JobController {
   std::unique_ptr<HalftoneStage> stage_;
   std::unique_ptr<OutputCtrl> output_;
   PageImages images_;
-  int32_t banner_mode_ = 0;
   int32_t next_line_ = 0;  // behind the last band
 
  private:
@@ -66,6 +67,7 @@ class JobCtrl : public JobController {
 
   PageDumps dumps_;
   std::array<SampleReducer, kMaxImages> reducers_;
+  PaperPlace paper_;      // behind the last page that has ended on it
   Result failed_ = 0;     // what broke the page off
   bool flushed_ = false;  // steps of the page's end that are done
   bool output_ended_ = false;

@@ -19,7 +19,7 @@ Result JobCtrlVsl3::OpenPage() {
   if (reads_pixels) DescribeInkPixels();
   if (Result r = stage_->SetHalftoning(counts_dots)) return r | kFromHalftone;
   if (Result r = stage_->StartPage(reads_pixels ? ink_page_ : *page_, reads_pixels ? ink_images_ : images_,
-                                   banner_mode_))
+                                   PageTop()))
     return r;
   if (Result r = PrepareInkLimits()) return r;
   if (Result r = stage_->PublishTables()) return r;

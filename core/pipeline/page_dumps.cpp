@@ -55,11 +55,12 @@ Result PageDumps::Open(const Source& source, const DumpSlot::Page& page) {
   return page_.back().slot->OpenPage(page);
 }
 
-Result PageDumps::WriteRows(const BandBufferList& rows) {
+Result PageDumps::WriteRows(const BandBufferList& rows, int32_t first_row) {
   for (const Source& source : page_) {
     const BandGroupEntry& layer = rows.entries[source.layer];
     HTIF_DO_OUTPUT record = ink_amounts_ ? layer.conversions[source.record]
                                          : layer.groups[layer.groups.size() - 1 - source.record];
+    record.vPos -= first_row;
     if (source.ink >= 0) {
       record.outputData += int64_t{source.ink} * record.inkOffset;
       record.outputLineSize = RowBytes(record);

@@ -17,7 +17,7 @@ class PageDumps {
   void StartJob(const CPRTInfoSet& store, const ApiTrace& trace);
   // `layers` 0: the page is not printed in layers.
   Result OpenPage(const HSCtrl& page, const CPRTInfoSet& store, size_t layers);
-  Result WriteRows(const BandBufferList& rows);
+  Result WriteRows(const BandBufferList& rows, int32_t first_row);  // of the page, whose file begins there
   Result ClosePage();
 
  private:

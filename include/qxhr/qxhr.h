@@ -206,7 +206,8 @@ QXHR_EXPORT uint32_t QXHR_DeleteInstance(QxhrInstance* handle);
 
 /* StartJob; for every page StartPage, bands, EndPage; EndJob. Bands go down the page: lines above the end of
    the one before are left out without an error, lines that no band brings stay white. `terminate` is 1 at a
-   page's normal end; 0 breaks it off and drops the bands that still wait in the spool buffer. */
+   page's normal end; 0 breaks it off and drops the bands that still wait in the spool buffer. On continuous
+   paper the pages before it come out whole all the same. When EndPage fails, a second call ends the page. */
 QXHR_EXPORT uint32_t QXHR_StartJob(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_EndJob(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_StartPage(QxhrInstance* handle, BASE_INFO* base_info, int32_t image_info_num,
