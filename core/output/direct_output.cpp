@@ -73,12 +73,9 @@ Result DirectOutput::OutputBand(const BandBufferList& band, std::span<const int3
   return SendRows(rows, ink_codes);
 }
 
-Result DirectOutput::EndPage(int32_t terminate) {
-  if (PagePrints()) {
-    if (Result r = SendBlankLines(height_)) return r;
-    if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
-  }
-  return OutputCtrl::EndPage(terminate);
+Result DirectOutput::SendRest(int32_t terminate) {
+  if (Result r = SendBlankLines(LastLine(terminate))) return r;
+  return spooler_->WriteMarker() ? 0 : QXHR_ERR_OUTPUT;
 }
 
 Result DirectOutput::FindRows(const BandBufferList& band, Rows& rows) {
@@ -212,9 +209,8 @@ Result IaOutputType7::SendRow(size_t, std::span<const uint8_t> row) {
   return Send(row_);
 }
 
-Result IaOutputType7::EndPage(int32_t terminate) {
-  if (terminate == 0) height_ = std::min(height_, next_line_);  // an early end leaves the rest out
-  return DirectOutput::EndPage(terminate);
+int32_t IaOutputType7::LastLine(int32_t terminate) const {
+  return terminate == 0 ? next_line_ : height_;  // an early end leaves the rest out
 }
 
 // --- type 6
@@ -241,7 +237,7 @@ Result IaOutputType6::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes
 
 Result IaOutputType6::EndPage(int32_t terminate) {
   const Result result = DirectOutput::EndPage(terminate);
-  if (result == 0) TurnResolutionBack();
+  if (result == 0 || GivesUp()) TurnResolutionBack();
   return result;
 }
 

@@ -21,7 +21,6 @@ class DirectOutput : public OutputCtrl {
   Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
                    std::span<const uint8_t> plane_indices) override;
   Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) override;
-  Result EndPage(int32_t terminate) override;
 
  protected:
   // A band's rows, one plane for each of its inks.
@@ -35,6 +34,7 @@ class DirectOutput : public OutputCtrl {
 
   // Writes the parameters that the page's commands are filled from; knows inks_ and may change them.
   virtual Result DescribePage() = 0;
+  virtual int32_t LastLine(int32_t /*terminate*/) const { return height_; }  // that a page's end fills up to
   virtual Result FindRows(const BandBufferList& band, Rows& rows);
   virtual Result SendRow(size_t ink, std::span<const uint8_t> row) = 0;  // of inks_[ink]; empty: blank
   Result Send(std::span<const uint8_t> block) { return spooler_->SendRaw(block) ? QXHR_OK : QXHR_ERR_OUTPUT; }
@@ -46,6 +46,7 @@ class DirectOutput : public OutputCtrl {
   int32_t next_line_ = 0;      // behind the last one that was sent or broken off
 
  private:
+  Result SendRest(int32_t terminate) override;
   Result SendRows(const Rows& rows, std::span<const int32_t> ink_codes);
   Result SendBlankLines(int32_t end);
 };
@@ -56,10 +57,10 @@ class IaOutputType7 : public DirectOutput {
   using DirectOutput::DirectOutput;
 
   Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) override;
-  Result EndPage(int32_t terminate) override;
 
  private:
   Result DescribePage() override;
+  int32_t LastLine(int32_t terminate) const override;
   Result ListUsedInks();
   bool PrintsOnlyInk217() const;
   Result SendRow(size_t ink, std::span<const uint8_t> row) override;

@@ -249,17 +249,14 @@ Result NozzleMapOutput::FeedRest() { return reorder_.HasRows() ? FeedBlock() : 0
 
 // --- ends
 
-Result NozzleMapOutput::EndPage(int32_t terminate) {
-  if (PagePrints()) {
-    // Where the paper goes on, so do the heads' pages, until the job ends.
-    const bool ends = paper_mode_ == kCutPaper;
-    if (ends)
-      if (Result r = FeedRest()) return r;
-    if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
-    if (ends)
-      if (Result r = heads_->EndPages()) return r | kFromOutput;
-  }
-  return OutputCtrl::EndPage(terminate);
+Result NozzleMapOutput::SendRest(int32_t) {
+  // Where the paper goes on, so do the heads' pages, until the job ends.
+  const bool ends = paper_mode_ == kCutPaper;
+  if (ends)
+    if (Result r = FeedRest()) return r;
+  if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
+  const Result result = ends ? heads_->EndPages() : 0;
+  return result ? result | kFromOutput : 0;
 }
 
 Result NozzleMapOutput::EndPaper() {

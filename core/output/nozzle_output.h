@@ -25,11 +25,11 @@ class NozzleMapOutput : public OutputCtrl {
   Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
                    std::span<const uint8_t> plane_indices) override;
   Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) override;
-  Result EndPage(int32_t terminate) override;
   Result EndJob() override;
 
  private:
   void Release() override;
+  Result SendRest(int32_t) override;
   PassReorder::Format RowFormat(int32_t head_count, size_t ink_count) const;
   bool Interleaves() const;
   Result CheckHeads(int32_t head_count) const;

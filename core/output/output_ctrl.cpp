@@ -100,6 +100,7 @@ Result OutputCtrl::Initialize(void* spool_function, void* user) {
 
 Result OutputCtrl::StartJob() {
   ink_.ResetAmounts(*page_, InkCalcOn(), kCutPaper, true);
+  job_open_ = page_is_open_ = repeat_open_ = repeat_page_ = false;  // also when the last start failed halfway
   if (PrintOn())
     if (Result r = OpenJob()) return r;
   if (InkModule* module = JobInkModule())
@@ -143,7 +144,8 @@ Result OutputCtrl::EndJob() {
 Result OutputCtrl::SendJobEnd() {
   FirstFailure failure;
   failure.AddSent(spooler_->WaitDrained());
-  Result commands = EjectBanner();
+  Result commands = page_is_open_ ? SendPageEnd(1) : 0;
+  if (commands == 0) commands = EjectBanner();
   if (commands == 0) commands = SendEnd(kStageJob, {kCommandEndJob});
   failure.Add(commands);
   job_open_ = failure.result() != 0;
@@ -189,8 +191,9 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
     if (Result r = SendPageStart(mode)) return r;
 
   page_prints_ = prints;
-  page_counted_ = false;
+  page_counted_ = gives_up_ = false;
   if (!TakesPaper()) return 0;
+  page_is_open_ = prints;
   first_page_ = false;
   first_layer_ = store_.IntOr(kParamFirstLayerDone, 0) == 0;
   paper_mode_ = mode;
@@ -208,6 +211,8 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
     int32_t value;  // in the failure's text
   };
   if (Result r = OpenJob()) return r;
+  if (page_is_open_)
+    if (Result r = SendPageEnd(1)) return r;
   if (!first_page_ && !PaperGoesOn())
     if (Result r = EjectBanner()) return r;  // the last pages' paper was to go on
   if (repeat_)
@@ -240,6 +245,8 @@ void OutputCtrl::InkArea(const AREA_INFO& area) {
 }
 
 Result OutputCtrl::EndPage(int32_t terminate) {
+  if (page_prints_)
+    if (Result r = SendRest(terminate); r && !gives_up_) return r;
   FirstFailure failure;
   failure.Add(CountPage());  // the sheet leaves the printer all the same
   if (terminate == 0 && spooler_) failure.AddSent(spooler_->DiscardAfterMarker());
@@ -263,8 +270,11 @@ Result OutputCtrl::CountPage() {
 Result OutputCtrl::SendPageEnd(int32_t terminate) {
   if (terminate == 0 && end_commands_.empty())  // too late behind the others
     if (Result r = SendEnd(kStagePage, {kCommandEarlyEnd})) return r;
-  if (paper_mode_ == kCutPaper) return SendEnd(kStagePage, {kCommandEndPage, kCommandEjectPage});
-  if (paper_mode_ == kColourBase) return SendEnd(kStagePage, {kCommandEjectPage});
+  if (paper_mode_ == kCutPaper)
+    if (Result r = SendEnd(kStagePage, {kCommandEndPage})) return r;
+  if (paper_mode_ != kBanner)
+    if (Result r = SendEnd(kStagePage, {kCommandEjectPage})) return r;
+  page_is_open_ = false;
   return 0;
 }
 

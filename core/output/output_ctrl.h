@@ -49,6 +49,9 @@ class OutputCtrl {
   // `terminate` 0: an early end, data of the page that the host has not taken yet are dropped. After a
   // failure it may be called again and does what is left to do.
   virtual Result EndPage(int32_t terminate);
+  // The next EndPage is the last one, whatever it answers. What the host refuses then, the printer hears with
+  // the next page's start or the job's end.
+  void GiveUpPage() { gives_up_ = true; }
   Result StartRepeatMode();
   Result DoRepeat();
   Result EndRepeatMode();
@@ -71,6 +74,10 @@ class OutputCtrl {
   // the ink module hears of pages alone.
   bool PrinterHalftones() const { return spool_type_ == QXHR_SPOOL_VSL3; }
   virtual void Release();
+  virtual Result SendRest(int32_t) {
+    return 0;
+  }  // of a printed page's data, at its end; takes EndPage's value
+  bool GivesUp() const { return gives_up_; }
   // What the printer does with the paper behind a page that starts now.
   int32_t NextPaperMode() const;
 
@@ -113,6 +120,8 @@ class OutputCtrl {
   std::vector<uint32_t> end_commands_;  // that ended the page and the job so far
 
   bool page_prints_ = false;
+  bool page_is_open_ = false;  // the printer doesn't know of its end yet
+  bool gives_up_ = false;
   bool page_counted_ = false;  // by the page's end, which may be called again
 };
 

@@ -230,6 +230,7 @@ TEST(OutputCtrl, TellsTheHostWhatItRefused) {
       const auto note = [&](Result result) {
         failure.Add(result);
         failures += result != 0;
+        if (result != 0) bench.refuse.clear();  // else it would be refused when it is sent again
         return result == 0;
       };
       if (note(output.StartJob()) && note(bench.StartPage())) {

@@ -111,10 +111,4 @@ Result Vsl3PageOutput::OutputRasterBand(RasterBand band, int32_t bottom) {
   return writer_->WriteBand(band);
 }
 
-Result Vsl3PageOutput::EndPage(int32_t terminate) {
-  if (writer_)
-    if (Result r = writer_->Flush()) return r;
-  return OutputCtrl::EndPage(terminate);
-}
-
 }  // namespace qxhr

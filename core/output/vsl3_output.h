@@ -21,11 +21,11 @@ class Vsl3PageOutput : public OutputCtrl {
                    std::span<const uint8_t> plane_indices) override;
   // Lines go down the page. `bottom`: where the host's band ends, which may be clipped.
   Result OutputRasterBand(RasterBand band, int32_t bottom);
-  Result EndPage(int32_t terminate) override;
   Result Terminate() override;
 
  private:
   void Release() override;
+  Result SendRest(int32_t) override { return writer_->Flush(); }
   Result SetPageParams(const HSCtrl& page);
   void SetPageCommands();
   void PlacePage(int32_t resolution, bool is_below);

@@ -209,9 +209,11 @@ Result GeometricCtrl::StartConverter(int32_t layer, bool in_repeat_mode) {
 // --- page end
 
 Result GeometricCtrl::EndPage(int32_t terminate) {
-  if (Result r = EndConverter(terminate)) return r;
-  if (Result r = SendFilteredPage()) return r;
-  return printer_.EndPage(terminate);
+  FirstFailure failure;
+  failure.Add(EndConverter(terminate));
+  if (failure.result() == 0) failure.Add(SendFilteredPage());
+  failure.Add(printer_.EndPage(terminate));  // else the host would have to end the page three times
+  return failure.result();
 }
 
 Result GeometricCtrl::EndConverter(int32_t terminate) {

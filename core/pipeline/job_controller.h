@@ -37,7 +37,7 @@ class JobController {
   // A band that its checks refuse changes nothing. Any other failure ends the page: further bands get the
   // same answer.
   virtual Result BandOut(const Band& band) = 0;
-  // `terminate` 0: an early end. After a failure it may be called again and does what is left to do.
+  // `terminate` 0: an early end. After a failure, a second call does what is left to do and can be done.
   virtual Result EndPage(int32_t terminate) = 0;
 
   virtual Result StartRepeat() = 0;

@@ -72,7 +72,7 @@ Result JobCtrl::StartPage(HSCtrl& page) {
   page_ = &page;
   next_line_ = 0;
   failed_ = 0;
-  flushed_ = output_ended_ = false;
+  end_tried_ = output_ended_ = false;
   images_ = PageImages(page);
 
   if (Result r = CheckHalftoneResolution()) return r;
@@ -124,13 +124,20 @@ Result JobCtrl::OpenPage() {
 }
 
 Result JobCtrl::EndPage(int32_t terminate) {
-  if (failed_ == 0 && !std::exchange(flushed_, true))
+  // The second try ends the page, whatever it meets: else the host could neither start another one nor end
+  // the job.
+  const bool again = std::exchange(end_tried_, true);
+  if (!again && failed_ == 0)
     if (Result r = Flush()) return r;
-  if (!output_ended_)
-    if (Result r = output_->EndPage(terminate)) return From(kFromOutput, r);
-  output_ended_ = true;
-  if (output_->TakesPaper()) paper_ = stage_->end();
-  return ClosePage();
+  if (!output_ended_) {
+    if (again) output_->GiveUpPage();
+    const Result result = CatchAll([&] { return output_->EndPage(terminate); });
+    if (result && !again) return From(kFromOutput, result);
+    output_ended_ = true;
+    if (output_->TakesPaper()) paper_ = stage_->end();
+  }
+  const Result result = ClosePage();
+  return again ? 0 : result;
 }
 
 Result JobCtrl::ClosePage() {

@@ -67,10 +67,10 @@ class JobCtrl : public JobController {
 
   PageDumps dumps_;
   std::array<SampleReducer, kMaxImages> reducers_;
-  PaperPlace paper_;      // behind the last page that has ended on it
-  Result failed_ = 0;     // what broke the page off
-  bool flushed_ = false;  // steps of the page's end that are done
-  bool output_ended_ = false;
+  PaperPlace paper_;           // behind the last page that has ended on it
+  Result failed_ = 0;          // what broke the page off
+  bool end_tried_ = false;     // of the page
+  bool output_ended_ = false;  // with it
 };
 
 }  // namespace qxhr
