@@ -55,9 +55,10 @@ TEST(Hosts, RefusedDataEndsThePageAndNothingElse) {
     uint32_t result = host.Band(picture, 100, 200);
     if (result == 0) result = QXHR_EndPage(host.instance, 1);  // the ring buffer hears of it later
     EXPECT_EQ(result, uint32_t{QXHR_ERR_OUTPUT});
+    // A second try ends the page, though the host still refuses everything.
+    EXPECT_TRUE(QXHR_EndPage(host.instance, 0) == 0 || QXHR_EndPage(host.instance, 0) == 0);
     host.refuse = false;
-    for (int i = 0; i < 3 && QXHR_EndPage(host.instance, 0); ++i) continue;
-    for (int i = 0; i < 3 && QXHR_EndJob(host.instance); ++i) continue;
+    EXPECT_EQ(QXHR_EndJob(host.instance), 0u);
 
     host.Print(Picture());
     EXPECT_TRUE(host.commands == first);

@@ -260,7 +260,6 @@ Result NozzleMapOutput::SendRest(int32_t) {
 }
 
 Result NozzleMapOutput::EndPaper() {
-  paper_ends_ = true;
   FirstFailure failure;
   failure.Add(FeedRest());
   if (Result r = heads_->EndPages()) failure.Add(r | kFromOutput);

@@ -331,7 +331,7 @@ Result OutputCtrl::EndRepeatMode() {
   if (repeat_open_)
     if (Result r = SendAlone(kStageRepeat, kCommandEndRepeat)) return r;
   repeat_ = repeat_open_ = repeat_page_ = false;
-  return 0;
+  return store_.SetNumber(kParamLayerCounter, 0);
 }
 
 // --- sending

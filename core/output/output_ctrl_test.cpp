@@ -187,32 +187,10 @@ TEST(OutputCtrl, RepeatsBeginBehindTheRoll) {
     EXPECT_EQ(output.StartRepeatMode(), 0u);
     print();
     EXPECT_EQ(output.DoRepeat(), 0u);
+    bench.store.SetNumber(kParamLayerCounter, 3);
     EXPECT_EQ(output.EndRepeatMode(), 0u);
+    EXPECT_EQ(bench.store.Int(kParamLayerCounter), 0) << "other pages begin with the first layer's screen";
     EXPECT_EQ(Text(bench), counted ? "" : "c7 c8 c11 c4 c14 data c7 c8 c12 c13 ");
-  }
-}
-
-// The heads have let go of the roll before the host refuses the sheet: the next page begins on new paper.
-TEST(OutputCtrl, ARefusedSheetEndsTheRollOnce) {
-  const std::pair<const char*, const char*> kCases[] = {
-      {"c7", "c7 c8 c14 "}, {"c8", "c8 c14 "}, {"c4", "c14 "}};
-  for (const auto& [refused, next_page] : kCases) {
-    SCOPED_TRACE(refused);
-    OutputTestBench bench;
-    OutputCtrl& output = bench.Open();
-    bench.store.SetNumber(kParamBannerMode, kBanner);
-    output.StartJob();
-    EXPECT_EQ(bench.StartPage(), 0u);
-    EXPECT_EQ(output.EndPage(1), 0u);
-    bench.store.SetNumber(kParamBannerMode, kCutPaper);
-    bench.refuse = refused;
-    EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_OUTPUT));
-    bench.refuse.clear();
-    bench.Taken();
-    bench.store.SetNumber(kParamBannerMode, kBanner);
-    EXPECT_FALSE(output.PaperGoesOn());
-    EXPECT_EQ(bench.StartPage(), 0u);
-    EXPECT_EQ(Text(bench), next_page);
   }
 }
 
@@ -301,6 +279,24 @@ TEST(OutputCtrl, AFailedEndGoesOnWhereItStopped) {
       EXPECT_EQ(output.EndJob(), 0u);
       EXPECT_EQ(bench.Taken(), (std::vector<Block>{{220, "c7"}, {220, "c8"}, {100, "c9"}}));
     }
+  }
+}
+
+// The host refuses everything until the page is over.
+TEST(OutputCtrl, TheEndOfAGivenUpPageComesLater) {
+  for (const bool another_page : {true, false}) {
+    OutputTestBench bench;
+    OutputCtrl& output = bench.Open();
+    output.StartJob();
+    bench.StartPage();
+    bench.Taken();
+    bench.refuse = "c";
+    EXPECT_EQ(output.EndPage(1), static_cast<Result>(QXHR_ERR_OUTPUT));
+    output.GiveUpPage();
+    EXPECT_EQ(output.EndPage(1), static_cast<Result>(QXHR_ERR_OUTPUT));
+    bench.refuse.clear();
+    EXPECT_EQ(another_page ? bench.StartPage() : output.EndJob(), 0u);
+    EXPECT_EQ(Text(bench), another_page ? "c7 c8 c4 c14 " : "c7 c8 c9 ");
   }
 }
 

@@ -77,8 +77,11 @@ Result JobCtrl::StartPage(HSCtrl& page) {
 
   if (Result r = CheckHalftoneResolution()) return r;
   if (Result r = ChooseStage()) return r;
+  const int32_t layer = store_.IntOr(kParamLayerCounter, 0);
   const Result result = OpenPage();
   if (result) ClosePage();  // the host may start another one
+  // Repeated pages print one layer after the other: those that are only counted take none.
+  if (result == 0 && !output_->TakesPaper()) store_.SetNumber(kParamLayerCounter, layer);
   return result;
 }
 
