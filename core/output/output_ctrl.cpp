@@ -144,7 +144,7 @@ Result OutputCtrl::EndJob() {
 Result OutputCtrl::SendJobEnd() {
   FirstFailure failure;
   failure.AddSent(spooler_->WaitDrained());
-  Result commands = page_is_open_ ? SendPageEnd(1) : 0;
+  Result commands = FinishPage();
   if (commands == 0) commands = EjectBanner();
   if (commands == 0) commands = SendEnd(kStageJob, {kCommandEndJob});
   failure.Add(commands);
@@ -211,8 +211,7 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
     int32_t value;  // in the failure's text
   };
   if (Result r = OpenJob()) return r;
-  if (page_is_open_)
-    if (Result r = SendPageEnd(1)) return r;
+  if (Result r = FinishPage()) return r;
   if (!first_page_ && !PaperGoesOn())
     if (Result r = EjectBanner()) return r;  // the last pages' paper was to go on
   if (repeat_)
@@ -278,6 +277,9 @@ Result OutputCtrl::SendPageEnd(int32_t terminate) {
   return 0;
 }
 
+// What the host refused of the end of a page that was given up.
+Result OutputCtrl::FinishPage() { return page_is_open_ ? SendPageEnd(1) : 0; }
+
 // Paper that was to go on ends with the job, or where the next page asks for a sheet of its own.
 Result OutputCtrl::EjectBanner() {
   if (paper_mode_ != kBanner) return 0;
@@ -313,6 +315,7 @@ Result OutputCtrl::StartRepeatMode() {
 
 Result OutputCtrl::OpenRepeat() {
   if (repeat_open_) return 0;
+  if (Result r = FinishPage()) return r;
   if (Result r = SendAlone(kStageRepeat, kCommandStartRepeat)) return r;
   repeat_open_ = true;
   return 0;
@@ -320,6 +323,7 @@ Result OutputCtrl::OpenRepeat() {
 
 Result OutputCtrl::DoRepeat() {
   if (InkModule* module = JobInkModule()) module->DoRepeat();
+  if (Result r = FinishPage()) return r;
   if (repeat_page_)
     if (Result r = SendAlone(kStageRepeat, kCommandRepeat)) return r;
   repeat_page_ = false;
@@ -328,6 +332,7 @@ Result OutputCtrl::DoRepeat() {
 
 Result OutputCtrl::EndRepeatMode() {
   if (InkModule* module = JobInkModule()) module->EndRepeatMode();
+  if (Result r = FinishPage()) return r;
   if (repeat_open_)
     if (Result r = SendAlone(kStageRepeat, kCommandEndRepeat)) return r;
   repeat_ = repeat_open_ = repeat_page_ = false;

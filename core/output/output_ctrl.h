@@ -74,9 +74,8 @@ class OutputCtrl {
   // the ink module hears of pages alone.
   bool PrinterHalftones() const { return spool_type_ == QXHR_SPOOL_VSL3; }
   virtual void Release();
-  virtual Result SendRest(int32_t) {
-    return 0;
-  }  // of a printed page's data, at its end; takes EndPage's value
+  // Of a printed page's data, at its end.
+  virtual Result SendRest(int32_t /*terminate*/) { return 0; }
   bool GivesUp() const { return gives_up_; }
   // What the printer does with the paper behind a page that starts now.
   int32_t NextPaperMode() const;
@@ -102,6 +101,7 @@ class OutputCtrl {
   Result SendPageStart(int32_t mode);
   Result CountPage();
   Result SendPageEnd(int32_t terminate);
+  Result FinishPage();
   Result EjectBanner();
   Result SendJobEnd();
   Result SendEnd(StageMark mark, std::initializer_list<uint32_t> commands);
