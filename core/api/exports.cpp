@@ -322,6 +322,6 @@ uint32_t QXHR_PrvGetIDFData2(QxhrInstance* handle, int32_t* dg_lut0, int32_t* dg
       });
 }
 
-uint32_t QXHR_SetOutputBufferIA(QxhrInstance*) { return QXHR_ERR_PARAM_NOT_SUPPORT; }
-uint32_t QXHR_NozzleDataOutIA(QxhrInstance*) { return QXHR_ERR_PARAM_NOT_SUPPORT; }
-uint32_t QXHR_GetNozzleNoIA(QxhrInstance*) { return QXHR_ERR_PARAM_NOT_SUPPORT; }
+uint32_t QXHR_SetOutputBufferIA(QxhrInstance*, ...) { return QXHR_ERR_PARAM_NOT_SUPPORT; }
+uint32_t QXHR_NozzleDataOutIA(QxhrInstance*, ...) { return QXHR_ERR_PARAM_NOT_SUPPORT; }
+uint32_t QXHR_GetNozzleNoIA(QxhrInstance*, ...) { return QXHR_ERR_PARAM_NOT_SUPPORT; }

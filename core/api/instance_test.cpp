@@ -112,7 +112,7 @@ TEST(Exports, RefuseNullHandles) {
   EXPECT_EQ(QXHR_EnumPmIndex(nullptr, nullptr, &number), kRefused);
   EXPECT_EQ(QXHR_GetErrDetails(nullptr, &number, &number, nullptr), kRefused);
   EXPECT_EQ(QXHR_PrvReqResourece(nullptr, 0, nullptr, nullptr), kRefused);
-  EXPECT_EQ(QXHR_GetNozzleNoIA(nullptr), kRefused);
+  EXPECT_EQ(QXHR_GetNozzleNoIA(nullptr, 1, &number, &number, &area), kRefused);
   EXPECT_EQ(QXHR_PrvGetIDFData1(nullptr, nullptr, nullptr), Result{QXHR_ERR_INTERNAL});
   EXPECT_EQ(QXHR_PrvGetIDFData2(nullptr, nullptr, nullptr, nullptr, nullptr), Result{QXHR_ERR_INTERNAL});
 }

@@ -90,10 +90,10 @@ typedef struct BASE_INFO {
 typedef struct IMAGE_INFO {
   int32_t image_res_x; /* dots per inch */
   int32_t image_res_y;
-  int32_t image_size_x; /* pixels */
+  int32_t image_size_x; /* pixels; a page that is larger than its paper isn't cut */
   int32_t image_size_y;
   int32_t data_type;
-  int32_t data_ch_num;
+  int32_t data_ch_num; /* of the codes: 1 for RGB and CMYK, whose one code names all channels */
   int32_t* p_data_ch_code;
   /* From a channel's sample to its next one: 3 in 24-bit RGB, 1 in 8-bit planes. With 4 in RGB the fourth
      byte is the pixel's object type, not padding; 0 for none. */
@@ -162,6 +162,13 @@ QXHR_LAYOUT(sizeof(BANDBMP_INFO2), 16, 12);
    QXHR_GetErrDetails, which tells of the call that they interrupt. */
 typedef int32_t (*QxhrSpoolFunc)(void* user, const uint8_t* data, uint32_t length);
 typedef int32_t (*QxhrStagedSpoolFunc)(void* user, const uint8_t* data, uint32_t length, int32_t stage);
+
+/* Spool types 2 and 3: the rows of a band, once for each output group; `layer_number` is the group's.
+   `pp_data[i]` is the first row of ink `p_ink_order[i]`, and each next one lies `bytes_for_next_line` further.
+   The rectangle tells which part of the page they are. All this is the host's during the call only.
+
+     Type 2: a byte a pixel, 255 for the most ink; the rectangle in pixels of the image.
+     Type 3: 1 or 2 bits a dot, the leftmost in the highest bits; the rectangle in printer dots. */
 typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, const int32_t* p_ink_order,
                                 const QxhrRect* p_data_rect, int32_t bit_per_pixel,
                                 int32_t bytes_for_next_line, int32_t layer_number);
@@ -239,7 +246,13 @@ QXHR_EXPORT uint32_t QXHR_GetPmInfoValue(QxhrInstance* handle, int32_t pmindex, 
 
 /* Component, detail and text of the last call's failure; the text belongs to the instance. There is none
    without a log folder: OR in the settings file, or /tmp/qxhrlog when only the user can write there. Some
-   failures, such as calls at the wrong time, never have one. */
+   failures, such as calls at the wrong time, never have one.
+
+   With origin 0x00100000, the halftone module, and a text that gives no reason, the detail does:
+
+     60004  the image is of a kind that isn't printed by itself: monochrome ones only steer others
+     60005  no colour table for the image; mostly its color_reproduction is for another kind, as for RGB
+            when the image is CMYK */
 QXHR_EXPORT uint32_t QXHR_GetErrDetails(QxhrInstance* handle, int32_t* origin, int32_t* detail, char** text);
 
 /* For the printer's own utilities. The misspelt name is the contract. */
@@ -253,9 +266,9 @@ QXHR_EXPORT uint32_t QXHR_PrvGetIDFData1(QxhrInstance* handle, void** output, QX
 QXHR_EXPORT uint32_t QXHR_PrvGetIDFData2(QxhrInstance* handle, int32_t* dg_lut0, int32_t* dg_lut255,
                                          int32_t* dg_sml0, int32_t* dg_sml255);
 
-/* Not supported by this engine: always QXHR_ERR_PARAM_NOT_SUPPORT, whatever the arguments. */
-QXHR_EXPORT uint32_t QXHR_SetOutputBufferIA(QxhrInstance* handle);
-QXHR_EXPORT uint32_t QXHR_NozzleDataOutIA(QxhrInstance* handle);
-QXHR_EXPORT uint32_t QXHR_GetNozzleNoIA(QxhrInstance* handle);
+/* Not supported by this engine: always QXHR_ERR_PARAM_NOT_SUPPORT. No argument is read. */
+QXHR_EXPORT uint32_t QXHR_SetOutputBufferIA(QxhrInstance* handle, ...);
+QXHR_EXPORT uint32_t QXHR_NozzleDataOutIA(QxhrInstance* handle, ...);
+QXHR_EXPORT uint32_t QXHR_GetNozzleNoIA(QxhrInstance* handle, ...);
 
 #endif
