@@ -23,9 +23,9 @@ TEST(Output, HalftonedRowsEqualThePrintedPage) {
     for (const auto& [ink, lines] : rows.rows) {
       ASSERT_EQ(lines.size(), 250u);
       for (size_t y = 0; y < lines.size(); ++y)
-        ASSERT_EQ(page.Line(kSampleColours[static_cast<size_t>(ink - kSampleBlack)], static_cast<int>(y),
-                            static_cast<int>(lines[y].size()), mode.bits),
-                  lines[y])
+        ASSERT_EQ(
+            page.Line(SampleLetter(ink), static_cast<int>(y), static_cast<int>(lines[y].size()), mode.bits),
+            lines[y])
             << "ink " << ink << ", line " << y;
     }
   }
@@ -68,7 +68,7 @@ TEST(Output, InkEstimateFitsTheDotsOnThePaper) {
     ASSERT_EQ(inks.size(), 4u);
     ASSERT_EQ(amounts.size(), 4u);
     for (size_t i = 0; i < inks.size(); ++i) {
-      const uint8_t colour = kSampleColours[static_cast<size_t>(inks[i] - kSampleBlack)];
+      const uint8_t colour = SampleLetter(inks[i]);
       double picolitres = 0;  // 12 for the largest dot
       for (int32_t y = 0; y < page.height(); ++y)
         for (int32_t x = 0; x < page.width(); ++x)
@@ -87,7 +87,7 @@ TEST(Output, GroupsPrintOneOverTheOtherOrAreRefused) {
   std::vector<NmInkModel> inks;
   for (const uint8_t layer : {uint8_t{0}, kSecondTime})
     for (uint8_t i = 0; i < 4; ++i)
-      inks.push_back({uint8_t(i | layer), uint8_t(kSampleColours[i] | layer), 0});
+      inks.push_back({uint8_t(i | layer), uint8_t(kSampleInks[i].letter | layer), 0});
   WriteNozzleContainer(SampleFolder() + "/layers.tdf",
                        {{kSimpleTransformItem, SimpleTransformItem(16, 3, inks)}});
   Image stripes(kWidth, kHeight, 3, [](int x, int y, int) { return x / 9 % 2 && y > 8 ? 0 : 255; }),

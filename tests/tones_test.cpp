@@ -106,8 +106,7 @@ TEST(Tones, InkValuesChangeTheirInkAlone) {
       host.Must(QXHR_SetValue(host.instance, SampleHost::kInkValues, values.data(), 4));
       const PrintedPage page = host.Print(Image(kSize, kSize, 4, [](int, int, int) { return 128; }));
       for (size_t i = 0; i < inks.size(); ++i)
-        EXPECT_NEAR(Coverage(page, kSampleColours[static_cast<size_t>(inks[i] - kSampleBlack)], mode.bits,
-                             {0, 0, kSize, kSize}),
+        EXPECT_NEAR(Coverage(page, SampleLetter(inks[i]), mode.bits, {0, 0, kSize, kSize}),
                     i == less ? 0.25 : 0.5, 0.01)
             << "ink " << inks[i] << ", less of " << inks[less];
     }

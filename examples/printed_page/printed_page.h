@@ -27,6 +27,7 @@ struct PrintHead {
   std::map<uint8_t, Row> rows;  // by colour code; a code that is not listed is an ink of its own at line 0
   std::vector<int>
       head_lines;  // by head number - 1, where a raster names one: page lines to its first nozzle
+  std::vector<uint8_t> line_inks = {'K', 'C', 'M', 'Y'};  // of the rows that make a line of spool type 6 or 7
 };
 
 class PrintedPage {

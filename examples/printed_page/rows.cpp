@@ -1,16 +1,9 @@
 // What hosts of spool types 6 and 7 get between the printer commands: the page's own rows. Lines count from
 // the page's first one, wherever the head has its nozzles.
-#include <array>
-
 #include "common/byte_reader.h"
 #include "examples/printed_page/printed_page.h"
 
 namespace qxhr {
-namespace {
-
-constexpr std::array<uint8_t, 4> kLineInks = {'K', 'C', 'M', 'Y'};  // a line's rows in their order
-
-}  // namespace
 
 // ESC ( r, uint16 length, uint32 bytes of a row, uint32 lines, uint8 bits a dot; behind the command the rows.
 size_t PrintedPage::PrintRows(const ByteReader& command) {
@@ -18,7 +11,7 @@ size_t PrintedPage::PrintRows(const ByteReader& command) {
   const int bits = command.U8(13), mask = (1 << bits) - 1;
   size_t at = 5 + size_t{command.U16(3)};
   for (int64_t line = 0; line < command.U32(9); ++line)
-    for (const uint8_t ink : kLineInks) {
+    for (const uint8_t ink : head_.line_inks) {
       const auto row = command.Bytes(at, row_bytes);
       at += row_bytes;
       for (size_t x = 0; x < row.size() * per_byte; ++x) {
@@ -35,7 +28,7 @@ size_t PrintedPage::PrintRecord(const ByteReader& record) {
   const uint32_t tag = record.U32(0), count = record.U32(4);
   if (tag == kInk) {
     record_ink_ = record.U8(8);
-    if (record_ink_ == kLineInks[0]) ++record_line_;
+    if (record_ink_ == head_.line_inks[0]) ++record_line_;
     return 8 + size_t{count};
   }
   if (tag != kDots && tag != kHighBits && tag != kLowBits) throw BadResource("unknown record");

@@ -1,5 +1,6 @@
 // The print-mode file: what the printer can do, and what changes with the print mode.
 #include <algorithm>
+#include <numeric>
 
 #include "examples/sample_printer/sample_printer.h"
 #include "halftone/engine/resource_maker.h"
@@ -26,6 +27,29 @@ ParamIDInfo WithRange(ParamIDInfo param, int32_t low, int32_t high) {
   return param;
 }
 
+// ---- Inks
+
+constexpr size_t kInkCount = std::size(kSampleInks);
+
+std::vector<int32_t> AllInks() {
+  std::vector<int32_t> codes;
+  for (const SampleInkRow& ink : kSampleInks) codes.push_back(ink.code);
+  return codes;
+}
+
+std::vector<int32_t> ColourInks() {
+  std::vector<int32_t> codes = AllInks();
+  std::erase(codes, kSampleBlack);
+  return codes;
+}
+
+std::vector<int32_t> EngineOrder() {
+  std::vector<int32_t> codes;
+  for (const uint8_t code : OZR_CPR_GetOutputColorOrderRough(kSampleInkSet))
+    codes.push_back(std::ranges::find(kSampleInks, code, &SampleInkRow::engine_code)->code);
+  return codes;
+}
+
 // ---- What changes with the print mode
 
 struct Value {
@@ -36,13 +60,15 @@ struct Value {
 // One row a parameter, with its value in every mode that says nothing else. The file gives each mode all of
 // them: one that a mode lacked would keep the last mode's value.
 std::vector<Value> DefaultsOf(const SampleMode& mode) {
-  const std::vector<int32_t> inks = {kSampleBlack, kSampleCyan, kSampleMagenta, kSampleYellow};
+  const std::vector<int32_t> inks = AllInks();
+  std::vector<int32_t> places(inks.size());
+  std::iota(places.begin(), places.end(), 0);
   return {
       {kParamPrintInksetAll, inks},
       {kParamSourceInksetAll, inks},
       {kParamJobInkOrder, inks},
       {kParamInkModuleInkOrder, inks},
-      {kParamInkModuleAmountIndex, {0, 1, 2, 3}},  // where each of these stands in the job's order
+      {kParamInkModuleAmountIndex, places},  // where each of these stands in the job's order
       {kParamHalftoneType, {mode.halftone}},
       {kParamHalftoneBitsPerColor, {mode.bits}},
       {kParamNozzleMapEngine, {mode.interleaved}},
@@ -93,10 +119,10 @@ std::vector<ModeRow> ModeRows() {
       {kTwoLayers.number(),
        {{kParamStackedLayerCount, {2}},
         {kParamNozzleMapForm, {1}},  // commands name the head
-        {kParamInkAdjustPercents, {50, 50, 50, 50}}}},
+        {kParamInkAdjustPercents, std::vector(kInkCount, 50)}}},
       {kInkLayers.number(),
        {{kParamInkLimitPercent, {250}},
-        {kParamLayerInkCodes, {kSampleCyan, kSampleMagenta, kSampleYellow}},
+        {kParamLayerInkCodes, ColourInks()},
         {kParamLayerInks, {kSampleBlack}},
         {kParamLayerTypes, {1}},
         {kParamLayer1Percent, {10}}}},
@@ -123,25 +149,28 @@ PrintModeFile::Mode ModeOf(const ModeRow& row) {
 void DefineColours(PrintModeFile& file) {
   file.Define(IntsParam(kParamInksetRgb, {0, 1, 2}));
   file.Define(IntsParam(kParamInksetCmyk, {4, 5, 6, 7}));
-  // The halftone engine's order of the inks.
-  const std::vector<int32_t> engine_order = {kSampleCyan, kSampleMagenta, kSampleYellow, kSampleBlack};
-  file.Define(IntsParam(kParamHalftoneInInksetAll, engine_order));
-  file.Define(IntsParam(kParamHalftoneOutInksetAll, engine_order));
-  file.Define(IntsParam(kParamPrintInksetColor, {kSampleCyan, kSampleMagenta, kSampleYellow}));
-  file.Define(IntsParam(kParamSourceInksetColor, {kSampleCyan, kSampleMagenta, kSampleYellow}));
+  file.Define(IntsParam(kParamHalftoneInInksetAll, EngineOrder()));
+  file.Define(IntsParam(kParamHalftoneOutInksetAll, EngineOrder()));
+  file.Define(IntsParam(kParamPrintInksetColor, ColourInks()));
+  file.Define(IntsParam(kParamSourceInksetColor, ColourInks()));
   for (int32_t id = kParamBrightness; id <= kParamBlueStrength; ++id)
     file.Define(WithRange(IntParam(id, 0), -50, 50));
-  const std::pair<int32_t, int32_t> values[] = {
-      {kParamGamma, -1},        {kParamMediaType, 0},       {kParamHalftoneType, 3},
-      {kParamOutputType, 1},    {kParamInputTypeRgb, 3},    {kParamInputTypeRgb4, 3},
-      {kParamInputTypeCmyk, 4}, {kParamInputTypeInks, 104}, {kParamColorReproduction, kSampleFromRgb}};
+  const std::pair<int32_t, int32_t> values[] = {{kParamGamma, -1},
+                                                {kParamMediaType, 0},
+                                                {kParamHalftoneType, 3},
+                                                {kParamOutputType, kSampleInkSet},
+                                                {kParamInputTypeRgb, 3},
+                                                {kParamInputTypeRgb4, 3},
+                                                {kParamInputTypeCmyk, 4},
+                                                {kParamInputTypeInks, 104},
+                                                {kParamColorReproduction, kSampleFromRgb}};
   for (const auto& [id, value] : values) file.Define(IntParam(id, value));
 }
 
 // How much of each ink the host wants, in the order of the printer's ink list.
 void DefineInkValues(PrintModeFile& file) {
-  file.Define(WithRange(IntsParam(kParamInkValues, {1024, 1024, 1024, 1024}), 0, 1536));
-  file.Define(WithRange(IntsParam(kParamInkPercents, {100, 100, 100, 100}), 0, 150));
+  file.Define(WithRange(IntsParam(kParamInkValues, std::vector(kInkCount, 1024)), 0, 1536));
+  file.Define(WithRange(IntsParam(kParamInkPercents, std::vector(kInkCount, 100)), 0, 150));
   file.Define(IntParam(kParamColorInksPercent, 100));
 }
 
@@ -186,9 +215,10 @@ void DefineCalibration(PrintModeFile& file) {
 
 // Hosts that get the rows themselves (spool types 6 and 7).
 void DefineRows(PrintModeFile& file) {
-  const std::vector<int32_t> inks = {kSampleBlack, kSampleCyan, kSampleMagenta, kSampleYellow};
-  file.Define(IntsParam(kParamCandidateInks, inks));
-  file.Define(IntsParam(kParamInkIds, {kSampleColours.begin(), kSampleColours.end()}));
+  std::vector<int32_t> letters;
+  for (const SampleInkRow& ink : kSampleInks) letters.push_back(ink.letter);
+  file.Define(IntsParam(kParamCandidateInks, AllInks()));
+  file.Define(IntsParam(kParamInkIds, letters));
   file.Define(BytesParam(kParamJobNameUtf16));
   const std::pair<int32_t, int32_t> values[] = {
       {kParamGeometricTargetResX, kSampleResolution},  // edges are softened in this resolution
@@ -206,9 +236,10 @@ void DefineJob(PrintModeFile& file) {
   file.Define(
       IntsParam(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK, -QXHR_DATA_CMYK,
                                            QXHR_DATA_INKS, -QXHR_DATA_INKS, QXHR_DATA_MONO}));
-  file.Define(IntsParam(kParamSupportedChannelCodes,
-                        {QXHR_CH_RGB, QXHR_CH_CMYK, QXHR_INKS_ALL, kSampleBlack, kSampleCyan, kSampleMagenta,
-                         kSampleYellow, QXHR_CH_CONVERSION, QXHR_CH_MARKED_MONO}));
+  std::vector<int32_t> channels = AllInks();
+  channels.insert(channels.begin(), {QXHR_CH_RGB, QXHR_CH_CMYK, QXHR_INKS_ALL});
+  channels.insert(channels.end(), {QXHR_CH_CONVERSION, QXHR_CH_MARKED_MONO});
+  file.Define(IntsParam(kParamSupportedChannelCodes, channels));
   file.Define(TextParam(kParamMakerName, QXHR_VENDOR_NAME));  // else hosts get no ink amounts
   file.Define(Public(TextParam(kParamJobName)));
   file.Define(IntParam(kParamJobNameLength, 0));

@@ -19,15 +19,15 @@ namespace {
 
 // Black takes over what the colours share, little of it in light tones and all of it in full black. The three
 // colours fill up what is missing: where dots of independent inks lie over each other by chance, the paper
-// reflects the picture's tone.
+// reflects the picture's tone. Black has place 0, the colours follow.
 void InksOfRgb(const uint8_t* rgb, uint8_t* inks) {
   const double shared = 1 - std::max({rgb[0], rgb[1], rgb[2]}) / 255.0;
   const double black = shared * shared * (2 - shared);
   for (int i = 0; i < 3; ++i) {
     const double colour = black < 1 ? 1 - rgb[i] / 255.0 / (1 - black) : 0;
-    inks[i] = static_cast<uint8_t>(std::lround(255 * std::clamp(colour, 0.0, 1.0)));
+    inks[i + 1] = static_cast<uint8_t>(std::lround(255 * std::clamp(colour, 0.0, 1.0)));
   }
-  inks[3] = static_cast<uint8_t>(std::lround(255 * black));
+  inks[0] = static_cast<uint8_t>(std::lround(255 * black));
 }
 
 // `turned`: the last places become the first ones, so that dots of less than half the ink lie elsewhere.
@@ -49,11 +49,11 @@ constexpr int kNozzles = 128, kPitch = 5;  // of the interleaving head; lines be
 
 enum PaperSource { kCutSheets = 0, kRollPaper = 3 };
 
-// Ink codes of the halftone engine: black is 0. The rows of the head lie 40 lines apart.
+// The rows of the head lie 40 lines apart.
 std::vector<NmInkModel> HeadInks() {
   std::vector<NmInkModel> inks;
-  for (size_t i = 0; i < kSampleColours.size(); ++i)
-    inks.push_back({static_cast<uint8_t>(i), kSampleColours[i], 40 * static_cast<int>(i)});
+  for (const SampleInkRow& ink : kSampleInks)
+    inks.push_back({ink.engine_code, ink.letter, 40 * static_cast<int>(inks.size())});
   return inks;
 }
 
@@ -81,6 +81,7 @@ CommandGroup Extended(char code, std::vector<CommandItem> items) {
 
 std::vector<uint8_t> SampleHalftoneResource() {
   HalftoneSetSpec spec;
+  spec.output_type = kSampleInkSet;
   spec.resolutions = {{kSampleResolution, kSampleResolution}};
   spec.rgb_intent = kSampleFromRgb;
   spec.cmyk_intent = kSampleFromCmyk;
@@ -91,9 +92,9 @@ std::vector<uint8_t> SampleHalftoneResource() {
   ResourceMap resources = MakeHalftoneSet(spec);
   resources[kScreen] = BlueNoiseScreen(false);
   resources[kScreen + 1] = BlueNoiseScreen(true);
-  // Every ink begins elsewhere in the tile, so that their dots lie over each other by chance alone.
-  resources[kPhases] =
-      MakePhases({{0, 1, 0, 0, 1, 0}, {0, 1, 23, 0, 1, 41}, {0, 1, 45, 0, 1, 13}, {0, 1, 7, 0, 1, 27}});
+  std::vector<std::array<uint8_t, 6>> phases;
+  for (const SampleInkRow& ink : kSampleInks) phases.push_back({0, 1, ink.in_tile[0], 0, 1, ink.in_tile[1]});
+  resources[kPhases] = MakePhases(phases);
   return MakeHalftoneFile(resources);
 }
 
@@ -104,7 +105,10 @@ std::vector<uint8_t> SampleNozzleMapResource() {
 }
 
 PrintHead SamplePrintHead(const SampleMode& mode) {
-  return mode.interleaved ? InterleavingHead(mode.bits).Head() : PrintHead();
+  PrintHead head = mode.interleaved ? InterleavingHead(mode.bits).Head() : PrintHead();
+  head.line_inks.clear();
+  for (const SampleInkRow& ink : kSampleInks) head.line_inks.push_back(ink.letter);
+  return head;
 }
 
 std::vector<uint8_t> SampleCommandResource(int32_t job_name) {
@@ -146,7 +150,8 @@ std::vector<uint8_t> SampleVsl3CommandResource() {
 }
 
 std::vector<uint8_t> SampleInkResource() {
-  const std::vector<int32_t> inks = {kSampleBlack, kSampleCyan, kSampleMagenta, kSampleYellow};
+  std::vector<int32_t> inks;
+  for (const SampleInkRow& ink : kSampleInks) inks.push_back(ink.code);
   velora::InkModel model = velora::SmallestInkModel(0, inks);
   // For each droplet-size mode: picolitres of the pixel values 3, 2 and 1.
   constexpr struct {

@@ -6,6 +6,7 @@
 //   QXHR_CreateInstance(&handle, settings.c_str(), ...);
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <string>
@@ -19,9 +20,27 @@ namespace qxhr {
 
 constexpr int32_t kSampleResolution = 600;  // dots an inch, both ways
 
-// Ink codes as the host knows them, and as the printer commands name them.
+// Ink codes as the host knows them.
 enum SampleInk : int32_t { kSampleBlack = 200, kSampleCyan, kSampleMagenta, kSampleYellow };
-constexpr std::array<uint8_t, 4> kSampleColours = {'K', 'C', 'M', 'Y'};  // in the order of the codes
+
+// One row an ink, black first. All lists of inks are made of them; how colours become inks is told in
+// resources.cpp.
+struct SampleInkRow {
+  int32_t code;
+  uint8_t engine_code;  // in the halftone engine's ink sets
+  uint8_t letter;       // in the printer commands
+  std::array<uint8_t, 2>
+      in_tile;  // where it begins in the screen's tile: dots of two inks meet by chance alone
+};
+constexpr SampleInkRow kSampleInks[] = {{kSampleBlack, 0, 'K', {0, 0}},
+                                        {kSampleCyan, 1, 'C', {23, 41}},
+                                        {kSampleMagenta, 2, 'M', {45, 13}},
+                                        {kSampleYellow, 3, 'Y', {7, 27}}};
+constexpr int32_t kSampleInkSet = 1;  // the engine's number for these inks
+
+constexpr uint8_t SampleLetter(int32_t code) {
+  return std::ranges::find(kSampleInks, code, &SampleInkRow::code)->letter;
+}
 
 // Colour reproductions: each goes with a kind of images.
 enum SampleReproduction : int32_t { kSampleFromRgb = 1, kSampleFromCmyk = 2 };

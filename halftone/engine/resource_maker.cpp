@@ -7,6 +7,7 @@
 #include "common/table_codec.h"
 #include "common/tdff.h"
 #include "halftone/colourtable/container.h"
+#include "halftone/engine/ink_sets.h"
 
 namespace qxhr {
 namespace {
@@ -33,11 +34,31 @@ std::string Joined(const std::vector<std::string>& words) {
 void GreyReplacement(const uint8_t* rgb, uint8_t* inks) {
   const int common = 255 - std::max({rgb[0], rgb[1], rgb[2]});
   const int black = common * common / 255;
-  for (int i = 0; i < 3; ++i) inks[i] = static_cast<uint8_t>(255 - rgb[i] - black);
-  inks[3] = static_cast<uint8_t>(black);
+  for (int i = 0; i < 3; ++i) inks[i + 1] = static_cast<uint8_t>(255 - rgb[i] - black);
+  inks[0] = static_cast<uint8_t>(black);
 }
 
-void SameInks(const uint8_t* cmyk, uint8_t* inks) { std::copy_n(cmyk, 4, inks); }
+void SameInks(const uint8_t* cmyk, uint8_t* inks) {
+  std::copy_n(cmyk, 3, inks + 1);
+  inks[0] = cmyk[3];
+}
+
+ColorTableSpec TableOf(int32_t inputs, int32_t nodes, const std::vector<int32_t>& planes,
+                       const NodeInks& by_code) {
+  ColorTableSpec table{
+      .inputs = inputs, .nodes = nodes, .ink_codes = {planes.begin(), planes.end()}, .inks = {}};
+  table.inks = [by_code, codes = table.ink_codes](const uint8_t* input, uint8_t* inks) {
+    std::array<uint8_t, 256> amounts{};
+    by_code(input, amounts.data());
+    for (const uint8_t code : codes) *inks++ = amounts[code];
+  };
+  return table;
+}
+
+DotModelSpec ForInks(const std::vector<int32_t>& codes, DotModelSpec models) {
+  models.ink_codes = {codes.begin(), codes.end()};
+  return models;
+}
 
 std::vector<std::string> Numbered(char letter, int32_t count) {
   std::vector<std::string> names;
@@ -49,23 +70,26 @@ std::vector<std::string> Numbered(char letter, int32_t count) {
 
 ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
   ResourceMap resources;
-  ColorTableSpec rgb{
-      .inputs = 3, .nodes = spec.nodes, .inks = spec.rgb_inks ? spec.rgb_inks : GreyReplacement};
-  ColorTableSpec cmyk{.inputs = 4, .nodes = spec.nodes, .inks = spec.cmyk_inks ? spec.cmyk_inks : SameInks};
-  for (const auto& [id, table] : {std::pair(kRgbTable, &rgb), std::pair(kCmykTable, &cmyk)}) {
-    resources[id] = MakeColorTable(*table);
+  const InkSetDefinition ink_set = OZR_LookupInkSet(spec.output_type, 1, 0).value();
+  const NodeInks of_rgb = spec.rgb_inks ? spec.rgb_inks : GreyReplacement,
+                 of_cmyk = spec.cmyk_inks ? spec.cmyk_inks : SameInks;
+  for (const auto& [id, table] :
+       {std::pair(kRgbTable, TableOf(3, spec.nodes, ink_set.plane_list, of_rgb)),
+        std::pair(kCmykTable, TableOf(4, spec.nodes, ink_set.plane_list, of_cmyk))}) {
+    resources[id] = MakeColorTable(table);
     if (spec.compressed_tables) {
       const ResourceBytes plain = resources[id];
       LutCodec_EncodeBlob(plain, &resources[id]);
     }
   }
-  resources[kOneDotSize] = MakeDotModels(OneDotSize());
-  resources[kThreeDotSizes] = MakeDotModels(ThreeDotSizes());
+  resources[kOneDotSize] = MakeDotModels(ForInks(ink_set.ink_list, OneDotSize()));
+  resources[kThreeDotSizes] = MakeDotModels(ForInks(ink_set.ink_list, ThreeDotSizes()));
   ScreenSpec screen = DispersedScreen();
   screen.packed = spec.packed_screen;
   for (int32_t sub_type = 0; sub_type < spec.sub_types; ++sub_type)
     resources[kScreen + sub_type] = MakeScreen(screen);
-  resources[kPhases] = MakePhases(std::vector<std::array<uint8_t, 6>>(4, {0, 1, 0, 0, 1, 0}));
+  resources[kPhases] =
+      MakePhases(std::vector<std::array<uint8_t, 6>>(ink_set.ink_list.size(), {0, 1, 0, 0, 1, 0}));
   if (spec.as_lists) {
     resources[kLists + kRgbTable] = MakeColorLutList(kRgbTable, spec.rgb_positions);
     resources[kLists + kCmykTable] = MakeColorLutList(kCmykTable, spec.cmyk_positions);

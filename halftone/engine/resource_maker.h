@@ -1,6 +1,6 @@
-// Writes the halftone engine's resources: one writer per format, and a complete small set for a printer with
-// four inks. The tests of engine and module and the sample printer use it (library qxhr_ht_maker); the
-// shipped libraries do not contain it.
+// Writes the halftone engine's resources: one writer per format, and a complete small set for a printer. The
+// tests of engine and module and the sample printer use it (library qxhr_ht_maker); the shipped libraries do
+// not contain it.
 #pragma once
 
 #include <array>
@@ -23,12 +23,14 @@ using ResourceMap =
 
 // ---- The whole set
 
-// Ink values (0 to 255) of one node: `inks` has a value per ink code of the table.
+// Ink values (0 to 255) of one node. A table's own maker writes them in the order of its ink codes, those of
+// a whole set at the places of their codes: black at 0, cyan, magenta and yellow at 1 to 3.
 using NodeInks = std::function<void(const uint8_t* inputs, uint8_t* inks)>;
 
 // A row of the named-id text stands for every combination of these; the engine asks for one by the values of
-// OZR_CPR_HALFTONE. The inks are those of output type 1 (codes 1 2 3 0).
+// OZR_CPR_HALFTONE.
 struct HalftoneSetSpec {
+  int32_t output_type = 1;  // the engine's ink set; 1 has four inks
   std::vector<std::array<int32_t, 2>> resolutions = {{600, 600}};
   std::vector<int32_t> halftone_types = {3, 5, 6};  // screening, two error diffusions
   std::vector<int32_t> bits = {1, 2};
@@ -38,7 +40,7 @@ struct HalftoneSetSpec {
   int32_t cmyk_intent = 2;       // and the one whose table takes CMYK
   int32_t nodes = 17;            // per axis of both colour tables, 2 to 32
   NodeInks rgb_inks = nullptr;   // null: grey component replacement by the square of the common part
-  NodeInks cmyk_inks = nullptr;  // null: the inks are the inputs
+  NodeInks cmyk_inks = nullptr;  // null: the inks are the inputs, others stay unused
 
   // The other forms of the same resources; what is printed stays the same.
   bool as_lists = false;  // with these node positions of the working grids

@@ -164,8 +164,8 @@ typedef int32_t (*QxhrSpoolFunc)(void* user, const uint8_t* data, uint32_t lengt
 typedef int32_t (*QxhrStagedSpoolFunc)(void* user, const uint8_t* data, uint32_t length, int32_t stage);
 
 /* Spool types 2 and 3: the rows of a band, once for each output group; `layer_number` is the group's.
-   `pp_data[i]` is the first row of ink `p_ink_order[i]`, and each next one lies `bytes_for_next_line` further.
-   The rectangle tells which part of the page they are. All this is the host's during the call only.
+   `pp_data[i]` is the first row of ink `p_ink_order[i]`, and each next one lies `bytes_for_next_line`
+   further. The rectangle tells which part of the page they are. All this is the host's during the call only.
 
      Type 2: a byte a pixel, 255 for the most ink; the rectangle in pixels of the image.
      Type 3: 1 or 2 bits a dot, the leftmost in the highest bits; the rectangle in printer dots. */
