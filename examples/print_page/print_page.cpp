@@ -45,6 +45,7 @@ constexpr struct {
 class Host {
  public:
   explicit Host(const char* settings) {
+    ReadFile(settings);  // the engine would only say that there is no instance
     const uint32_t result =
         QXHR_CreateInstance(&instance_, settings, reinterpret_cast<void*>(TakeCommands), this);
     if (result)  // there is no handle to ask
@@ -75,7 +76,9 @@ class Host {
     Check(QXHR_EndJob(instance_));
   }
 
-  void SelectPrintMode(int32_t mode) { Check(QXHR_SetValue(instance_, kPrintMode, &mode, 1)); }
+  void SelectPrintMode(int32_t mode) {
+    Check(QXHR_SetValue(instance_, kPrintMode, &mode, 1), "print mode " + std::to_string(mode) + ": ");
+  }
   void LimitInk(int32_t percent) { Check(QXHR_SetValue(instance_, kInkLimit, &percent, 1)); }
 
   // Both stay for all pages to come. A calibration for another paper is passed over.
@@ -134,10 +137,15 @@ class Host {
     return 1;
   }
 
-  void SetBytes(int32_t param, const std::string& path) {
+  static std::vector<char> ReadFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     std::vector<char> bytes(std::istreambuf_iterator<char>(file), {});
     if (bytes.empty()) throw std::runtime_error("cannot read " + path);
+    return bytes;
+  }
+
+  void SetBytes(int32_t param, const std::string& path) {
+    std::vector<char> bytes = ReadFile(path);
     Check(QXHR_SetValue(instance_, param, bytes.data(), static_cast<int32_t>(bytes.size())));
   }
 
@@ -149,12 +157,12 @@ class Host {
     return values;
   }
 
-  void Check(uint32_t result) {
+  void Check(uint32_t result, const std::string& of = "") {
     if (result == QXHR_OK) return;
     char* text = nullptr;
     QXHR_GetErrDetails(instance_, nullptr, nullptr, &text);
     const std::string reason = *text ? text : "no text. Has the settings file a log folder (OR)?";
-    throw std::runtime_error("result " + std::to_string(result >> 24) + ": " + reason);
+    throw std::runtime_error(of + "result " + std::to_string(result >> 24) + ": " + reason);
   }
 
   QxhrInstance* instance_ = nullptr;
