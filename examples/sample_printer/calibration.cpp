@@ -25,14 +25,17 @@ std::vector<uint8_t> SamplePaperProfile() {
   return icc::MakeProfile({.device_class = "prtr", .pcs = "Lab ", .tags = {{icc::Signature("desc"), name}}});
 }
 
-// A heading that names the paper, and a device link that takes blue away.
+// A heading that names the paper, and a device link that takes blue away: up to half of it from pure and dark
+// colours, less from pale ones, none from white.
 std::vector<uint8_t> SampleCalibration() {
   constexpr size_t kLinkOffset = 768, kIccHeader = 128;
-  constexpr uint32_t kLessBlue = 0xC000;
-  const std::vector<uint8_t> link = icc::MakeDeviceLink({.node = [](icc::DeviceLink::Colour colour) {
-    colour[2] = static_cast<uint16_t>(colour[2] * kLessBlue / 0xFFFF);
-    return colour;
-  }});
+  constexpr uint32_t kFull = 0xFFFF;
+  const std::vector<uint8_t> link = icc::MakeDeviceLink(
+      {.grid = 9, .node = [](icc::DeviceLink::Colour colour) {
+         const uint32_t blue = colour[2], least = std::min({colour[0], colour[1], colour[2]});
+         colour[2] = static_cast<uint16_t>(blue - blue * (kFull - least) / kFull / 2);
+         return colour;
+       }});
   const std::vector<uint8_t> paper = SamplePaperProfile();
   std::vector<uint8_t> file(kLinkOffset + link.size());
   Put(file, 0, std::array<uint8_t, 4>{'Q', 'E', 'C', 'C'});

@@ -117,7 +117,9 @@ std::vector<ModeRow> ModeRows() {
         {kParamInkModuleInkOrder, {kSampleMagenta, kSampleCyan, kSampleBlack, kSampleYellow}},
         {kParamInkModuleAmountIndex, {3, 0, 1, 2}}}},
       {kTwoLayers.number(),
-       {{kParamStackedLayerCount, {2}},
+       {{kParamModeSpoolTypes,
+         {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_STAGED, QXHR_SPOOL_INK_AMOUNTS, QXHR_SPOOL_HALFTONE}},
+        {kParamStackedLayerCount, {2}},
         {kParamNozzleMapForm, {1}},  // commands name the head
         {kParamInkAdjustPercents, std::vector(kInkCount, 50)}}},
       {kInkLayers.number(),
@@ -299,10 +301,12 @@ PrintModeFile SampleVsl3PrintModes() {
            mode.number != kTwoLayers.number() && mode.number != kInkLayers.number();
   });
   const TdffValue no_layers = TdffIntsOf(kParamStackedLayerCount, {0});
-  for (PrintModeFile::Mode& mode : file.modes)
+  for (PrintModeFile::Mode& mode : file.modes) {
+    std::erase_if(mode.values, [](const TdffValue& value) { return value.tag == kParamModeSpoolTypes; });
     for (TdffValue& value : mode.values)
       if (value.tag == no_layers.tag && value.data == no_layers.data)
         value = TdffIntsOf(kParamStackedLayerCount, {1});  // else there are no tables
+  }
   file.Define(IntParam(kParamPrintModeIndex, kSelected));
   for (TdffValue& value : file.common_groups[0].items)
     if (value.tag == kParamModeSpoolTypes) value = TdffIntsOf(kParamModeSpoolTypes, {QXHR_SPOOL_VSL3});

@@ -100,8 +100,8 @@ std::vector<uint8_t> SampleRowsResource();                     // the commands o
 std::vector<uint8_t> SampleVsl3CommandResource();              // and of spool type 5
 std::vector<uint8_t> SampleInkResource();
 
-// What a host has for a paper of its own: the profile, and a calibration for that paper. It makes everything
-// warmer.
+// What a host has for a paper of its own: the profile, and a calibration for that paper. It takes blue out of
+// every colour but white.
 std::vector<uint8_t> SamplePaperProfile();
 std::vector<uint8_t> SampleCalibration();
 
