@@ -56,9 +56,9 @@ TEST(Calibration, AndInkLimitChangeFlatColoursTogether) {
     Bytes colour;
     Inks plain, calibrated, limited, both;
   } kCases[] = {
-      {{255, 255, 255}, {}, {0, 0, .247, 0}, {}, {0, 0, .247, 0}},
-      {{0, 0, 255}, {1, 1, 0, 0}, {1, 1, .157, .106}, {.753, .753, 0, 0}, {.667, .667, .106, .071}},
-      {{0, 0, 128}, {1, 1, .2, .371}, {1, 1, .191, .533}, {.586, .586, .118, .218}, {.555, .555, .104, .294}},
+      {{255, 255, 255}, {}, {}, {}, {}},
+      {{0, 0, 255}, {1, 1, 0, 0}, {1, 1, .2, .371}, {.753, .753, 0, 0}, {.584, .584, .118, .22}},
+      {{0, 0, 128}, {1, 1, .2, .371}, {1, 1, .158, .699}, {.586, .586, .118, .218}, {.528, .528, .084, .371}},
       {{128, 128, 128}, {.2, .2, .2, .371}, {.2, .2, .402, .371}, {.2, .2, .2, .371}, {.2, .2, .402, .371}},
       {{0, 0, 0}, {0, 0, 0, 1}, {0, 0, 0, 1}, {0, 0, 0, 1}, {0, 0, 0, 1}},
   };
@@ -147,9 +147,9 @@ TEST(Calibration, HoldsForItsPaperAlone) {
   const Bytes white = {255, 255, 255};
   SampleHost host;
   Calibrate(host);
-  Bytes less_warm = SampleCalibration(), other_paper = SamplePaperProfile();
-  const size_t last_node = less_warm.size() - 3 * 4 - 2;  // in front of the output curves
-  less_warm[last_node] = 0xE0;
+  Bytes yellow_paper = SampleCalibration(), other_paper = SamplePaperProfile();
+  const size_t last_node = yellow_paper.size() - 3 * 4 - 2;  // in front of the output curves
+  yellow_paper[last_node] = 0xE0;
   ++other_paper[25];  // its date
 
   host.Must(QXHR_StartJob(host.instance));
@@ -159,8 +159,8 @@ TEST(Calibration, HoldsForItsPaperAlone) {
     host.PrintPage(image);
     return CoverageOf(host.Paper())[2];
   };
-  EXPECT_NEAR(yellow(), .247, .01);
-  host.Must(SetBytes(host, kCalibration, less_warm));
+  EXPECT_EQ(yellow(), 0);
+  host.Must(SetBytes(host, kCalibration, yellow_paper));
   EXPECT_NEAR(yellow(), .12, .01);
   host.Must(SetBytes(host, kPaperProfile, other_paper));
   EXPECT_EQ(host.Get(kCalibrationMatches), std::vector{0});

@@ -65,6 +65,29 @@ TEST(Hosts, RefusedDataEndsThePageAndNothingElse) {
   }
 }
 
+TEST(Hosts, CanPrintInEveryModeThatTheyAreOffered) {
+  for (const int32_t type :
+       {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_STAGED, QXHR_SPOOL_INK_AMOUNTS, QXHR_SPOOL_HALFTONE, QXHR_SPOOL_VSL3,
+        QXHR_SPOOL_DIRECT_6, QXHR_SPOOL_DIRECT_7}) {
+    SampleHost host({.spool_type = type});
+    int32_t count = 0;
+    QXHR_EnumPmIndex(host.instance, nullptr, &count);
+    std::vector<int32_t> modes(static_cast<size_t>(count));
+    host.Must(QXHR_EnumPmIndex(host.instance, modes.data(), &count));
+    EXPECT_GT(count, 2) << "type " << type;
+    for (const int32_t mode : modes) {
+      host.Set(SampleHost::kPrintMode, mode);
+      Image picture(30, 20, 4, [](int x, int y, int i) { return x * y / (i + 2); });
+      picture.data_type = SampleModeOf(mode).ink_layers ? QXHR_DATA_INKS : QXHR_DATA_CMYK;
+      host.Must(QXHR_StartJob(host.instance));
+      ASSERT_EQ(host.StartPage(picture), 0u) << "type " << type << ", mode " << mode << host.ErrorText();
+      ASSERT_EQ(host.Band(picture, 0, 20), 0u) << "type " << type << ", mode " << mode << host.ErrorText();
+      host.Must(QXHR_EndPage(host.instance, 1));
+      host.Must(QXHR_EndJob(host.instance));
+    }
+  }
+}
+
 TEST(Hosts, CantEndTheJobThatIsCallingThem) {
   for (const int32_t type : {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_HALFTONE}) {
     SampleHost host({.mode = kMode, .threads = 2, .spool_type = type});

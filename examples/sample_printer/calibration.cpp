@@ -31,7 +31,7 @@ std::vector<uint8_t> SampleCalibration() {
   constexpr size_t kLinkOffset = 768, kIccHeader = 128;
   constexpr uint32_t kFull = 0xFFFF;
   const std::vector<uint8_t> link = icc::MakeDeviceLink(
-      {.grid = 9, .node = [](icc::DeviceLink::Colour colour) {
+      {.grid = 8, .node = [](icc::DeviceLink::Colour colour) {
          const uint32_t blue = colour[2], least = std::min({colour[0], colour[1], colour[2]});
          colour[2] = static_cast<uint16_t>(blue - blue * (kFull - least) / kFull / 2);
          return colour;
