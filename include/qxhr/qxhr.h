@@ -90,7 +90,7 @@ typedef struct BASE_INFO {
 typedef struct IMAGE_INFO {
   int32_t image_res_x; /* dots per inch */
   int32_t image_res_y;
-  int32_t image_size_x; /* pixels; a page that is larger than its paper isn't cut */
+  int32_t image_size_x; /* pixels; a picture larger than the paper isn't cut */
   int32_t image_size_y;
   int32_t data_type;
   int32_t data_ch_num; /* of the codes: 1 for RGB and CMYK, whose one code names all channels */
