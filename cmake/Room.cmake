@@ -4,10 +4,17 @@ if(CMAKE_SIZEOF_VOID_P EQUAL 4)
   set(QXHR_I386 ON)
 endif()
 
+# Newer compilers warn of more, at times wrongly. That is for whoever works on the engine, not for who builds it.
+set(last_tried_GNU 12)
+set(last_tried_Clang 14)
+if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS_EQUAL "${last_tried_${CMAKE_CXX_COMPILER_ID}}.99")
+  set(warnings_are_errors -Werror)
+endif()
+
 add_library(qxhr_flags INTERFACE)
 target_include_directories(qxhr_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 target_compile_options(qxhr_flags INTERFACE
-  -Wall -Wextra -Wshadow -Werror
+  -Wall -Wextra -Wshadow ${warnings_are_errors}
   -fvisibility=hidden -fvisibility-inlines-hidden
   -ffp-contract=off                                  # printed bytes depend on every rounding
   $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>          # else dlclose leaves a module loaded

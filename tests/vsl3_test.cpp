@@ -2,6 +2,8 @@
 // would.
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "halftone/engine/slut_reader.h"
 #include "qxhr/params.h"
 #include "tests/sample_host.h"

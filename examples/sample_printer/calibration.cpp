@@ -1,5 +1,6 @@
 // A paper's profile and a calibration for it, as a host hands them in.
 #include <algorithm>
+#include <array>
 #include <string_view>
 
 #include "examples/sample_printer/sample_printer.h"

@@ -1,5 +1,6 @@
 // The resources of the modules and of the printer's own commands.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <filesystem>
 #include <stdexcept>
@@ -93,7 +94,7 @@ std::vector<uint8_t> SampleHalftoneResource() {
   resources[kScreen] = BlueNoiseScreen(false);
   resources[kScreen + 1] = BlueNoiseScreen(true);
   std::vector<std::array<uint8_t, 6>> phases;
-  for (const SampleInkRow& ink : kSampleInks) phases.push_back({0, 1, ink.in_tile[0], 0, 1, ink.in_tile[1]});
+  for (const SampleInkRow& ink : kSampleInks) phases.push_back({0, 1, ink.tile_x, 0, 1, ink.tile_y});
   resources[kPhases] = MakePhases(phases);
   return MakeHalftoneFile(resources);
 }

@@ -7,7 +7,6 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
 #include <string>
 #include <utility>
@@ -27,15 +26,14 @@ enum SampleInk : int32_t { kSampleBlack = 200, kSampleCyan, kSampleMagenta, kSam
 // resources.cpp.
 struct SampleInkRow {
   int32_t code;
-  uint8_t engine_code;  // in the halftone engine's ink sets
-  uint8_t letter;       // in the printer commands
-  std::array<uint8_t, 2>
-      in_tile;  // where it begins in the screen's tile: dots of two inks meet by chance alone
+  uint8_t engine_code;     // in the halftone engine's ink sets
+  uint8_t letter;          // in the printer commands
+  uint8_t tile_x, tile_y;  // where it begins in the screen's tile, so that dots of two inks meet by chance
 };
-constexpr SampleInkRow kSampleInks[] = {{kSampleBlack, 0, 'K', {0, 0}},
-                                        {kSampleCyan, 1, 'C', {23, 41}},
-                                        {kSampleMagenta, 2, 'M', {45, 13}},
-                                        {kSampleYellow, 3, 'Y', {7, 27}}};
+constexpr SampleInkRow kSampleInks[] = {{kSampleBlack, 0, 'K', 0, 0},
+                                        {kSampleCyan, 1, 'C', 23, 41},
+                                        {kSampleMagenta, 2, 'M', 45, 13},
+                                        {kSampleYellow, 3, 'Y', 7, 27}};
 constexpr int32_t kSampleInkSet = 1;  // the engine's number for these inks
 
 constexpr uint8_t SampleLetter(int32_t code) {
