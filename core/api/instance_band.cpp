@@ -104,6 +104,6 @@ Result QxhrInstance::OutputBand(int32_t area_num, const AREA_INFO* areas, int32_
     if (!bands[i].pp_bits)
       return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, MessageText("BandBmpInfo[%d].p_bits = QX_NULL\n", i));
   if (Result r = NeedJobCtrl()) return r;
-  page_.SetBandInfo({areas, static_cast<size_t>(area_num)}, band_num);
+  page_.SetBandInfo({areas, static_cast<size_t>(area_num)});
   return PageCtrl().BandOut({page_.areas, {bands, static_cast<size_t>(band_num)}});
 }

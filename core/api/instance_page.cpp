@@ -60,9 +60,9 @@ Result QxhrInstance::DescribePage(BASE_INFO* base, int32_t image_num, const IMAG
   const HostConversions host_conversions = Readable(conversions, conv_num, kMaxConversions);
   if (Result r = SetPageParams(*base, host_images, host_conversions)) return r;
 
-  page_.geometric_mode = ChooseGeometricMode(spool_type_, host_images, host_conversions.size(), store_);
-  page_.spool_type = page_.geometric_mode ? QXHR_SPOOL_INK_AMOUNTS : spool_type_;
-  if (Result r = page_.SetPageInfo(base, image_num, images, conv_num, conversions))
+  const GeometricMode mode = ChooseGeometricMode(spool_type_, host_images, host_conversions.size(), store_);
+  page_.spool_type = mode != kGeometricOff ? QXHR_SPOOL_INK_AMOUNTS : spool_type_;
+  if (Result r = page_.SetPageInfo(base, image_num, images, conv_num, conversions, mode))
     return Fail(r, page_.message());
 
   SetColorReproduction();  // and once more, as the paper may have grown:

@@ -54,20 +54,20 @@ DotCountAdjust ReadAdjust(const CPRTInfoSet& store, const HSCtrl& page, size_t i
   for (size_t i = 0; i < std::min(ratios.size(), ink_count); ++i) adjust.ratios[i] = ratios[i] * step;
   if (const int32_t divisor = store.IntOr(kParamDotCountDivisor, 0)) adjust.divisor = divisor;
 
-  const IMAGE_INFO& image = page.images[0];
+  const PageExtent extent = page.extent();
   const int32_t width = store.IntOr(kParamPrintWidth, 0);
   const int32_t height = store.IntOr(kParamPrintHeight, 0);
-  if (width != 0 && height != 0 && image.image_size_x > 0 && image.image_size_y > 0) {
+  if (width != 0 && height != 0 && extent.width > 0 && extent.height > 0) {
     const auto pixels = [&store](int32_t units, int32_t resolution, int32_t units_per_inch) {
       const int32_t divisor = store.IntOr(units_per_inch, 1);
       return static_cast<int32_t>(int64_t{units} * (resolution / (divisor ? divisor : 1)));
     };
-    adjust.image_size_x = pixels(width, image.image_res_x, kParamPageResX);
-    adjust.image_size_y = pixels(height, image.image_res_y, kParamPageResY);
-    adjust.scale_x = static_cast<double>(adjust.image_size_x) / image.image_size_x;
-    adjust.scale_y = static_cast<double>(adjust.image_size_y) / image.image_size_y;
-  } else if (page.skip_pixel > 0) {
-    adjust.scale_x = adjust.scale_y = page.skip_pixel + 1;
+    adjust.image_size_x = pixels(width, extent.res_x, kParamPageResX);
+    adjust.image_size_y = pixels(height, extent.res_y, kParamPageResY);
+    adjust.scale_x = static_cast<double>(adjust.image_size_x) / extent.width;
+    adjust.scale_y = static_cast<double>(adjust.image_size_y) / extent.height;
+  } else {
+    adjust.scale_x = adjust.scale_y = page.thinning;
   }
   return adjust;
 }

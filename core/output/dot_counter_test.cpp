@@ -58,23 +58,23 @@ TEST(InkEstimate, WeighsDotsByDropletSize) {
     int bits;
     uint8_t rows;
     std::vector<int64_t> droplets;
-    int32_t skip_pixel;
+    int32_t thinning;
     int32_t amount;
   };
   // 400 lines of one byte: 3,200 dots at one bit, 1,600 of one size at two.
   const Case cases[] = {
-      {"40,000,000 / 3,200 x 50", 1, 0xFF, {625000, 1, 1, 1}, 0, 20},
-      {"the smallest dot takes one", 1, 0xFF, {1, 1, 1, 1}, 0, 1},
-      {"no dots take none", 1, 0x00, {625000, 1, 1, 1}, 0, 0},
-      {"value 1 is the third size", 2, 0x55, {0, 0, 625000, 1, 1, 1, 1, 1, 1, 1, 1, 1}, 0, 10},
-      {"value 3 is the first size", 2, 0xFF, {625000, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1}, 0, 10},
-      {"every second pixel stands for four", 1, 0xFF, {625000, 1, 1, 1}, 1, 80},
+      {"40,000,000 / 3,200 x 50", 1, 0xFF, {625000, 1, 1, 1}, 1, 20},
+      {"the smallest dot takes one", 1, 0xFF, {1, 1, 1, 1}, 1, 1},
+      {"no dots take none", 1, 0x00, {625000, 1, 1, 1}, 1, 0},
+      {"value 1 is the third size", 2, 0x55, {0, 0, 625000, 1, 1, 1, 1, 1, 1, 1, 1, 1}, 1, 10},
+      {"value 3 is the first size", 2, 0xFF, {625000, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1}, 1, 10},
+      {"every second pixel stands for four", 1, 0xFF, {625000, 1, 1, 1}, 2, 80},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     InkPage bench(c.bits);
     bench.store.SetNumbers(kParamPrintInkDropletSize, c.droplets);
-    bench.page.skip_pixel = c.skip_pixel;
+    bench.page.thinning = c.thinning;
     OutputCtrl& output = bench.Open();
     output.StartJob();
     EXPECT_EQ(bench.StartPage(), 0u);

@@ -107,9 +107,8 @@ DumpSize SizeToDump(std::span<const AREA_INFO> areas, int32_t area, const HSCtrl
   if (area < 0 || static_cast<size_t>(area) >= areas.size()) return {};
   const QxhrRect& band = areas[static_cast<size_t>(area)].band_rect;
   const IMAGE_INFO& info = page.images[image];
-  const int64_t step = int64_t{page.skip_pixel} + 1;
-  if (band.left < 0 || band.right <= band.left || band.right > info.image_size_x * step || band.top < 0 ||
-      band.bottom <= band.top || band.bottom > info.image_size_y * step)
+  if (band.left < 0 || band.right <= band.left || band.right > int64_t{info.image_size_x} * page.thinning ||
+      band.top < 0 || band.bottom <= band.top || band.bottom > int64_t{info.image_size_y} * page.thinning)
     return {};
   const int64_t pixel = page.HostPixelBytes(info);  // below 0: bits
   const int64_t bits = (band.right - band.left) * (pixel < 0 ? -pixel : pixel * 8);

@@ -103,22 +103,19 @@ Result HSCtrl::LoadPrinterCaps() {
   }
   if (geometric_mode == kGeometricEdge || geometric_mode == kGeometricAnyResolution)
     image_max = conversion_max = kGeometricImages;
-  if (Result r = LoadInkAmountMode()) return r;
+  if (Result r = LoadThinning()) return r;
   mode_inks = ToCodeList(store->ModeInkCodes());
   return 0;
 }
 
-Result HSCtrl::LoadInkAmountMode() {
+Result HSCtrl::LoadThinning() {
   constexpr int32_t kWithSkippedPixels = 2;
   const auto mode = store->Int(kParamJobInkAmountCalcMode);
   if (!mode) return Fail(QXHR_ERR_INTERNAL, "GetValue(QXIDS32_J_INKAMOUNT_CALC_MODE) can't get.\n");
-  if (*mode != 1 && *mode != kWithSkippedPixels) return 0;
-  ink_amount_mode = true;
-  ink_amount_calc = *mode;
-  if (*mode != kWithSkippedPixels || geometric_mode != 0) return 0;  // a filter needs every pixel
+  if (*mode != kWithSkippedPixels || geometric_mode != kGeometricOff) return 0;  // a filter needs all pixels
   const auto skip = store->Int(kParamJobInkAmountSkipPixel);
   if (!skip) return Fail(QXHR_ERR_INTERNAL, "GetValue(QXIDS32_J_INKAMOUNT_SKIP_PIXEL) can't get.\n");
-  skip_pixel = std::clamp(*skip, 0, std::numeric_limits<int32_t>::max() - 1);
+  thinning = std::clamp(*skip, 0, std::numeric_limits<int32_t>::max() - 1) + 1;
   return 0;
 }
 

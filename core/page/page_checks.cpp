@@ -25,7 +25,7 @@ Result HSCtrl::CheckImageInfos(HostImages host_images) {
   if (image_count > most || image_count > kMaxImages)
     return Fail(QXHR_ERR_PARAM_OUTRANGE, MessageText("image_info_num (%d) > support_image_index_max (%d)\n",
                                                      image_count, static_cast<int32_t>(most)));
-  if (Result r = CheckHalftoneDirect(host_images)) return r;
+  if (Result r = CheckHalftoned(host_images)) return r;
   if (Result r = CollectCccImages(host_images)) return r;
   bool second_kind = false;
   for (int32_t i = 0; i < image_count; ++i) {
@@ -36,11 +36,11 @@ Result HSCtrl::CheckImageInfos(HostImages host_images) {
   return CheckImageConsistency(host_images);
 }
 
-Result HSCtrl::CheckHalftoneDirect(HostImages host_images) {
-  const auto is_direct = [](const IMAGE_INFO& image) { return image.data_type == QXHR_DATA_HALFTONED; };
-  halftone_direct = std::any_of(host_images.begin(), host_images.end(), is_direct);
-  if (!halftone_direct) return 0;
-  if (!std::all_of(host_images.begin(), host_images.end(), is_direct))
+// Of pages that the host has halftoned itself; others pass.
+Result HSCtrl::CheckHalftoned(HostImages host_images) {
+  const auto is_halftoned = [](const IMAGE_INFO& image) { return image.data_type == QXHR_DATA_HALFTONED; };
+  if (std::ranges::none_of(host_images, is_halftoned)) return 0;
+  if (!std::ranges::all_of(host_images, is_halftoned))
     return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "IMAGE_INFO[i] data_type is not QXHR_HALFTONE_DIRECT\n");
 
   const IMAGE_INFO& image = host_images[0];

@@ -2,19 +2,31 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <optional>
 
 #include "common/file_io.h"
 #include "core/page/page_description.h"
+#include "core/page/spool_type.h"
 #include "core/params/ink_units.h"
 #include "core/params/param_store.h"
 
 namespace qxhr {
 namespace {
 
-constexpr int32_t kFirstSingleInk = 200;
-constexpr int32_t kLastSingleInk = 3000;
+// The inks that each group code stands for.
+struct InkGroups {
+  const CodeList &all, &colour, &tinted_white;
+};
 
-bool IsSingleInk(int32_t code) { return code >= kFirstSingleInk && code <= kLastSingleInk; }
+// A group's inks, or the single ink itself; nothing for any other code.
+std::optional<std::span<const int32_t>> InksOf(const int32_t& code, const InkGroups& groups) {
+  constexpr int32_t kFirstSingleInk = 200, kLastSingleInk = 3000;
+  if (code == QXHR_INKS_ALL) return groups.all.list();
+  if (code == QXHR_INKS_COLOUR) return groups.colour.list();
+  if (code == QXHR_INKS_TINTED_WHITE) return groups.tinted_white.list();
+  if (code < kFirstSingleInk || code > kLastSingleInk) return std::nullopt;
+  return std::span(&code, 1);
+}
 
 // False: full.
 bool AppendAll(CodeList& list, std::span<const int32_t> codes, bool with_repeats) {
@@ -33,20 +45,17 @@ constexpr int32_t kPublicInkUnits = 619;  // for halftoning: takes the place of 
 
 Result HSCtrl::BuildImageCopies(HostImages host_images) {
   store->SetNumber(kParamAllSourceInksPresent, 0);
-  const int32_t step = skip_pixel + 1;
-  const auto scaled = [&](int32_t size) {
-    return static_cast<int32_t>(static_cast<double>(size) / step + 0.9999);
+  const auto thinned = [&](int32_t size) {
+    return static_cast<int32_t>(static_cast<double>(size) / thinning + 0.9999);
   };
   bool all_sources = false;  // some image has all source inks
   for (int32_t i = 0; i < image_count; ++i) {
     const IMAGE_INFO& host = host_images[static_cast<size_t>(i)];
     if (Result r = ExpandChannels(i, host, all_sources)) return r;
     IMAGE_INFO& copy = images[static_cast<size_t>(i)] = host;
-    if (ink_amount_mode) {
-      copy.image_size_x = scaled(host.image_size_x);
-      copy.image_size_y = scaled(host.image_size_y);
-      copy.bytes_for_next_pixel = Clamp(int64_t{host.bytes_for_next_pixel} * step);
-    }
+    copy.image_size_x = thinned(host.image_size_x);
+    copy.image_size_y = thinned(host.image_size_y);
+    copy.bytes_for_next_pixel = Clamp(int64_t{host.bytes_for_next_pixel} * thinning);
     const CodeList& codes = image_codes[static_cast<size_t>(i)];
     const auto sources = source_inks.list();
     all_sources = all_sources ||
@@ -106,23 +115,13 @@ Result HSCtrl::ExpandChannels(int32_t index, const IMAGE_INFO& image, bool& all_
                   MessageText("IMAGE_INFO[%d] data_type (%d) (Unkown)\n", index, image.data_type));
   }
 
-  for (int32_t c = 0; c < count; ++c) {
-    const int32_t code = image.p_data_ch_code[c];
-    bool fits;
-    if (code == QXHR_INKS_ALL) {
-      fits = AppendAll(list, source_inks.list(), true);
-      all_sources = true;
-    } else if (code == QXHR_INKS_COLOUR) {
-      fits = AppendAll(list, source_colour_inks.list(), true);
-    } else if (code == QXHR_INKS_TINTED_WHITE) {
-      fits = AppendAll(list, tinted_white_inks.list(), true);
-    } else if (IsSingleInk(code)) {
-      fits = list.Append(code);
-    } else {
+  for (const int32_t& code : std::span(image.p_data_ch_code, static_cast<size_t>(count))) {
+    const auto inks = InksOf(code, {source_inks, source_colour_inks, tinted_white_inks});
+    if (!inks)
       return Fail(QXHR_ERR_PARAM_NOT_SUPPORT,
                   MessageText("(Not support)InkDirect IMAGE_INFO[%d] p_data_ch_code (%d)\n", index, code));
-    }
-    if (!fits)
+    all_sources = all_sources || code == QXHR_INKS_ALL;
+    if (!AppendAll(list, *inks, true))
       return Fail(QXHR_ERR_PARAM_NOT_SUPPORT,
                   MessageText("(Not support)InkDirect IMAGE_INFO[%d] data_ch_num (%d)\n", index, count));
   }
@@ -137,8 +136,9 @@ void HSCtrl::ComputeBandOffset() {
   if (unit == 0 || units == 0 || store->IntOr(kParamBandOffsetMode, 0) != kExtend ||
       store->IntOr(kParamBandOffsetOn, 0) == 0)
     return;
-  const int32_t height = Clamp(int64_t{images[0].image_res_y} / unit * units);
-  band_offset = Clamp(int64_t{height} - images[0].image_size_y);
+  const PageExtent page = extent();
+  const int32_t height = Clamp(int64_t{page.res_y} / unit * units);
+  band_offset = Clamp(int64_t{height} - page.height);
   for (int32_t i = 0; i < image_count; ++i) images[static_cast<size_t>(i)].image_size_y = height;
 }
 
@@ -147,8 +147,8 @@ Result HSCtrl::CopyConvInfos(HostConversions host_conversions) {
     const size_t at = static_cast<size_t>(i);
     const CONV_INFO& host = host_conversions[at];
     conversions[at] = host;
-    const Result r = ExpandOutInkCodes({host.p_out_ink_code, static_cast<size_t>(host.out_ink_num)},
-                                       conversion_codes[at], &expanded_ink_counts[at]);
+    const Result r =
+        ExpandOutInkCodes({host.p_out_ink_code, static_cast<size_t>(host.out_ink_num)}, conversion_codes[at]);
     if (r == QXHR_ERR_PARAM)
       Fail(r, MessageText("CONV_INFO[%d] out_ink_num < %d (need rebuild)\n", i, host.out_ink_num));
     if (r) return r;
@@ -158,32 +158,20 @@ Result HSCtrl::CopyConvInfos(HostConversions host_conversions) {
 }
 
 // QXHR_ERR_PARAM, without a message: more than 20 inks.
-Result HSCtrl::ExpandOutInkCodes(std::span<const int32_t> host_codes, CodeList& inks,
-                                 int32_t* expanded_count) {
-  // The host's own functions receive inks as they are before halftoning.
-  const bool to_host = spool_type == QXHR_SPOOL_INK_AMOUNTS || spool_type == QXHR_SPOOL_HALFTONE;
-  const CodeList& all = to_host ? source_inks : all_inks;
-  const CodeList& colour = to_host ? source_colour_inks : colour_inks;
-  inks = {};
+Result HSCtrl::ExpandOutInkCodes(std::span<const int32_t> host_codes, CodeList& inks) {
+  // Hosts that take bands get the inks as they are before halftoning.
+  const bool to_host = TakesBands(spool_type);
+  const InkGroups known = {to_host ? source_inks : all_inks, to_host ? source_colour_inks : colour_inks,
+                           tinted_white_inks};
   bool has_all = host_codes.empty();
-  if (has_all) inks = all;
-  for (const int32_t code : host_codes) {
-    bool fits;
-    if (code == QXHR_INKS_ALL) {
-      fits = AppendAll(inks, all.list(), false);
-      has_all = true;
-    } else if (code == QXHR_INKS_COLOUR) {
-      fits = AppendAll(inks, colour.list(), false);
-    } else if (code == QXHR_INKS_TINTED_WHITE) {
-      fits = AppendAll(inks, tinted_white_inks.list(), false);
-    } else if (IsSingleInk(code)) {
-      fits = AppendAll(inks, {&code, 1}, false);
-    } else {
+  inks = has_all ? known.all : CodeList();
+  for (const int32_t& code : host_codes) {
+    const auto named = InksOf(code, known);
+    if (!named)
       return Fail(QXHR_ERR_PARAM_OUTRANGE, MessageText("p_out_ink_code (%d)   (not support)\n", code));
-    }
-    if (!fits) return QXHR_ERR_PARAM;
+    has_all = has_all || code == QXHR_INKS_ALL;
+    if (!AppendAll(inks, *named, false)) return QXHR_ERR_PARAM;
   }
-  if (expanded_count) *expanded_count = inks.count;
   FilterOutInkCodes(inks, has_all);
   return 0;
 }
@@ -254,7 +242,7 @@ Result HSCtrl::CopyBaseInfo(const BASE_INFO& host_base) {
       groups[at].use_conv_num = host.use_conv_num;
       std::copy_n(host.p_use_conv_index, host.use_conv_num, group_conversions[at].begin());
     }
-    const Result r = ExpandOutInkCodes(codes, group_codes[at], nullptr);
+    const Result r = ExpandOutInkCodes(codes, group_codes[at]);
     if (r == QXHR_ERR_PARAM)
       Fail(r, MessageText("OUTGROUP[%d].out_ink_num (%d) > %d (need rebuild)\n", g,
                           static_cast<int>(codes.size()), kMaxCodes));
@@ -279,22 +267,20 @@ void HSCtrl::CopyColorConvChInfo(const BASE_INFO& host_base) {
   }
 }
 
-// The paper is at least as large as the first image with its margins.
-Result HSCtrl::ExtendPaperSize(const IMAGE_INFO& first_image) {
+// The paper is at least as large as the host's images with their margins.
+Result HSCtrl::ExtendPaperSize(const IMAGE_INFO& image) {
   constexpr int32_t kDefaultMargin = 71;
   const int64_t res_x = store->IntOr(kParamPageResX, 0), res_y = store->IntOr(kParamPageResY, 0);
   if (res_x == 0 || res_y == 0) return QXHR_ERR_INTERNAL;
-  const auto extent = [&](int64_t size, int64_t page_res, int64_t image_res, int32_t margin1,
-                          int32_t margin2) {
+  const auto least = [&](int64_t size, int64_t page_res, int64_t image_res, int32_t margin1,
+                         int32_t margin2) {
     const int64_t dots = (size * page_res + image_res - 1) / image_res;
     return Clamp(dots + store->IntOr(margin1, kDefaultMargin) + store->IntOr(margin2, kDefaultMargin));
   };
-  base.paper_size_x = std::max(
-      base.paper_size_x,
-      extent(first_image.image_size_x, res_x, first_image.image_res_x, kParamRightMargin, kParamLeftMargin));
-  base.paper_size_y = std::max(
-      base.paper_size_y,
-      extent(first_image.image_size_y, res_y, first_image.image_res_y, kParamBottomMargin, kParamTopMargin));
+  base.paper_size_x = std::max(base.paper_size_x, least(image.image_size_x, res_x, image.image_res_x,
+                                                        kParamRightMargin, kParamLeftMargin));
+  base.paper_size_y = std::max(base.paper_size_y, least(image.image_size_y, res_y, image.image_res_y,
+                                                        kParamBottomMargin, kParamTopMargin));
   return 0;
 }
 

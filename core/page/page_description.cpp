@@ -1,6 +1,7 @@
 #include "core/page/page_description.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 
 #include "core/params/param_store.h"
@@ -54,23 +55,18 @@ void HSCtrl::AimPointers() {
   base.p_color_conv_ch_info = ccc.data();
 }
 
-int32_t HSCtrl::HostPixelBytes(const IMAGE_INFO& image) const {
-  return ink_amount_mode ? image.bytes_for_next_pixel / (skip_pixel + 1) : image.bytes_for_next_pixel;
-}
-
 int32_t HSCtrl::HostPlaneCount(const IMAGE_INFO& image) const {
   constexpr int32_t kColours = 3;
-  const bool no_object_types = (image.data_type == QXHR_DATA_RGB && HostPixelBytes(image) == kColours) ||
-                               (image.data_type == -QXHR_DATA_RGB && HostPixelBytes(image) == 2 * kColours);
+  const bool no_object_types = std::abs(image.data_type) == QXHR_DATA_RGB &&
+                               HostPixelBytes(image) == kColours * HostSampleBytes(image);
   return no_object_types ? kColours : image.data_ch_num;
 }
 
 Result HSCtrl::SetPageInfo(const BASE_INFO* base_info, int32_t image_info_num, const IMAGE_INFO* image_info,
-                           int32_t conv_info_num, const CONV_INFO* conv_info) {
+                           int32_t conv_info_num, const CONV_INFO* conv_info, GeometricMode mode) {
   message_.clear();
   if (!base_info || !image_info || !conv_info) return QXHR_ERR_PARAM;
   if (!store) return Fail(QXHR_ERR_PARAM_NOT_SUPPORT, "(HSCtrl)CPRTInfoSet is QX_NULL\n");
-  const int32_t mode = geometric_mode;
   static_cast<PageRecords&>(*this) = PageRecords();
   geometric_mode = mode;
   image_count = image_info_num;
@@ -97,8 +93,7 @@ Result HSCtrl::SetPageInfo(const BASE_INFO* base_info, int32_t image_info_num, c
   return 0;
 }
 
-void HSCtrl::SetBandInfo(std::span<const AREA_INFO> band_areas, int32_t band_bitmap_count) {
-  band_count = band_bitmap_count;
+void HSCtrl::SetBandInfo(std::span<const AREA_INFO> band_areas) {
   areas.assign(band_areas.begin(), band_areas.end());
   const auto moved = [&](int32_t line) {
     constexpr int64_t kLast = std::numeric_limits<int32_t>::max();

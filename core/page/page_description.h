@@ -23,9 +23,29 @@ constexpr int32_t kMaxImages = 10;
 constexpr int32_t kMaxConversions = 10;
 constexpr int32_t kMaxGroups = 3;
 
-// Values of PageRecords::geometric_mode; 0: the page isn't filtered. In the last two it comes together with
-// its filtered copy.
-enum { kGeometricMerge = 1, kGeometricEdge = 3, kGeometricAnyResolution = 4 };
+// How a page's edges are softened (core/pipeline/geometric_ctrl.h). In the last two modes the page comes
+// together with its filtered copy.
+enum GeometricMode {
+  kGeometricOff = 0,
+  kGeometricMerge = 1,
+  kGeometricEdge = 3,
+  kGeometricAnyResolution = 4
+};
+
+// Size and resolution of a page. All its images have the same.
+struct PageExtent {
+  int32_t width, height;  // pixels, lines
+  int32_t res_x, res_y;   // dots per inch
+
+  // The page in dots of another resolution; 0 when it has none itself.
+  int32_t DotsAcross(int32_t resolution) const { return ToDots(width, resolution, res_x); }
+  int32_t DotsDown(int32_t resolution) const { return ToDots(height, resolution, res_y); }
+
+ private:
+  static int32_t ToDots(int32_t pixels, int32_t resolution, int32_t own_resolution) {
+    return own_resolution > 0 ? static_cast<int32_t>(int64_t{pixels} * resolution / own_resolution) : 0;
+  }
+};
 
 // Image numbers; entries behind `count` are -1.
 struct ImageList {
@@ -51,7 +71,7 @@ struct PageRecords {
   std::array<std::array<int32_t, kMaxCodes>, kMaxGroups> group_ink_flags{};  // by position in ht_out_inks
   std::array<std::array<int32_t, kMaxConversions>, kMaxGroups> group_conversions{};
 
-  // Images, in the size that ink-amount mode leaves of them. An RGB image has the channels 0, 1, 2 and 3, the
+  // Images, in the size that `thinning` leaves of them. An RGB image has the channels 0, 1, 2 and 3, the
   // last being the plane of object types.
   int32_t image_count = 0;
   std::array<IMAGE_INFO, kMaxImages> images{};
@@ -59,10 +79,14 @@ struct PageRecords {
   ImageList ccc_images;     // channel code 17: they choose the conversion pixel by pixel
   ImageList marked_images;  // channel code 18
 
+  PageExtent extent() const {
+    const IMAGE_INFO& any = images[0];
+    return {any.image_size_x, any.image_size_y, any.image_res_x, any.image_res_y};
+  }
+
   int32_t conversion_count = 0;
   std::array<CONV_INFO, kMaxConversions> conversions{};
   std::array<CodeList, kMaxConversions> conversion_codes;
-  std::array<int32_t, kMaxConversions> expanded_ink_counts{};  // before the filter by ht_out_inks
   std::array<CustomParams, kMaxConversions> custom_params;
   std::array<int32_t, kMaxConversions> tinted_white{};  // 1: the conversion's image has channel 102
 
@@ -72,7 +96,6 @@ struct PageRecords {
 
   // The current band. `areas` are the host's, moved down by `band_offset` lines.
   std::vector<AREA_INFO> areas;
-  int32_t band_count = 0;
   int32_t band_offset = 0;
 
   // What the printer can do (parameters 278 to 287 and 298).
@@ -97,11 +120,8 @@ struct PageRecords {
   CodeList ht_out_inks;         // 1596, out of it
   CodeList extra_inks;          // 855
 
-  bool halftone_direct = false;  // the images are halftoned already
-  bool ink_amount_mode = false;
-  int32_t ink_amount_calc = 0;  // parameter 1299: 1 or 2
-  int32_t skip_pixel = 0;       // pixels left out after each one that counts
-  int32_t geometric_mode = 0;   // stored before SetPageInfo, which keeps it
+  int32_t thinning = 1;  // an ink estimate may do with one pixel of so many, across and down
+  GeometricMode geometric_mode = kGeometricOff;
 };
 
 class HSCtrl : public PageRecords {
@@ -110,23 +130,24 @@ class HSCtrl : public PageRecords {
   HSCtrl(const HSCtrl& other);
   HSCtrl& operator=(const HSCtrl& other);
 
-  // Set by the owner before the first page.
+  // Set by the owner before SetPageInfo.
   CPRTInfoSet* store = nullptr;
   int32_t spool_type = 0;
   TimingLog* timing_log = nullptr;  // null: timing log off
 
   // Checks and copies the description of a page. On failure message() says why and the page is not usable.
   Result SetPageInfo(const BASE_INFO* base_info, int32_t image_info_num, const IMAGE_INFO* image_info,
-                     int32_t conv_info_num, const CONV_INFO* conv_info);
+                     int32_t conv_info_num, const CONV_INFO* conv_info, GeometricMode mode = kGeometricOff);
   // Keeps the areas of a band in `areas`, moved by the page's offset.
-  void SetBandInfo(std::span<const AREA_INFO> band_areas, int32_t band_bitmap_count);
+  void SetBandInfo(std::span<const AREA_INFO> band_areas);
 
   const std::string& message() const { return message_; }  // of the last SetPageInfo; empty after a good one
 
   // Plane pointers that the host gives for an image in a band. An RGB image has four channels, but three
   // planes when its pixels hold no object type.
   int32_t HostPlaneCount(const IMAGE_INFO& image) const;
-  int32_t HostPixelBytes(const IMAGE_INFO& image) const;  // before ink-amount mode left pixels out
+  // From a pixel to the next in the host's planes, whatever an ink estimate leaves out; below 0: bits.
+  int32_t HostPixelBytes(const IMAGE_INFO& image) const { return image.bytes_for_next_pixel / thinning; }
   static int32_t HostSampleBytes(const IMAGE_INFO& image) { return image.data_type < 0 ? 2 : 1; }
 
   // Lets every record count and point to its own lists. For whoever changes the lists afterwards.
@@ -139,11 +160,11 @@ class HSCtrl : public PageRecords {
   // page_capabilities.cpp
   Result LoadPrinterCaps();
   Result LoadInkSets();
-  Result LoadInkAmountMode();
+  Result LoadThinning();
 
   // page_checks.cpp: images
   Result CheckImageInfos(HostImages host_images);
-  Result CheckHalftoneDirect(HostImages host_images);
+  Result CheckHalftoned(HostImages host_images);
   Result CollectCccImages(HostImages host_images);
   Result CheckImageFields(int32_t index, const IMAGE_INFO& image);
   Result CheckDataType(int32_t index, const IMAGE_INFO& image, bool& second_kind);
@@ -164,12 +185,12 @@ class HSCtrl : public PageRecords {
   Result ExpandChannels(int32_t index, const IMAGE_INFO& image, bool& all_sources);
   void ComputeBandOffset();
   Result CopyConvInfos(HostConversions host_conversions);
-  Result ExpandOutInkCodes(std::span<const int32_t> host_codes, CodeList& inks, int32_t* expanded_count);
+  Result ExpandOutInkCodes(std::span<const int32_t> host_codes, CodeList& inks);
   void FilterOutInkCodes(CodeList& inks, bool all) const;
   void CopyCustomParams(CustomParams& copies, const CONV_INFO& info) const;
   Result CopyBaseInfo(const BASE_INFO& host_base);
   void CopyColorConvChInfo(const BASE_INFO& host_base);
-  Result ExtendPaperSize(const IMAGE_INFO& first_image);
+  Result ExtendPaperSize(const IMAGE_INFO& image);
 
   Result Fail(Result code, std::string text) {
     message_ = std::move(text);

@@ -267,7 +267,6 @@ TEST_F(PageTest, AddsExtraInksInTheOrderOfHalftoning) {
   HostPage host;
   ASSERT_EQ(Describe(host), 0u) << page_.message();
   EXPECT_EQ(ToInts(page_.conversion_codes[0]), (Ints{240, 203, 239, 201, 200, 202}));
-  EXPECT_EQ(page_.expanded_ink_counts[0], 4);
   host.inks[0] = 201;
   ASSERT_EQ(Describe(host), 0u) << page_.message();
   EXPECT_EQ(ToInts(page_.conversion_codes[0]), (Ints{239, 201})) << "239 goes with every list";

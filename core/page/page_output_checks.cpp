@@ -4,6 +4,7 @@
 
 #include "common/file_io.h"
 #include "core/page/page_description.h"
+#include "core/page/spool_type.h"
 #include "core/params/ink_units.h"
 #include "core/params/param_store.h"
 
@@ -88,8 +89,7 @@ Result HSCtrl::CheckOutGroups(const BASE_INFO& host_base) {
     return Fail(QXHR_ERR_PARAM_OUTRANGE, MessageText("out_group_info_num (%d) < %d\n", count, group_max));
 
   // Only printer commands depend on how the heads are split.
-  const bool to_heads = spool_type != QXHR_SPOOL_INK_AMOUNTS && spool_type != QXHR_SPOOL_HALFTONE &&
-                        spool_type != QXHR_SPOOL_DIRECT_7;
+  const bool to_heads = !TakesBands(spool_type) && spool_type != QXHR_SPOOL_DIRECT_7;
   const int32_t head_split = store->IntOr(kParamOutGroupCount, 1);
   if (to_heads && std::max(count, 1) != head_split && store->IntOr(kParamMergeOutputGroups, 0) != 1)
     return Fail(QXHR_ERR_PARAM_OUTRANGE,

@@ -109,6 +109,14 @@ bool Covers(const QxhrRect& outer, const QxhrRect& inner) {
 
 }  // namespace
 
+// In numbers: no pointer may lead outside of what the host gave, but a place that nobody reads may lie there.
+uint8_t* BandBitmap::At(size_t channel, int64_t right, int64_t down) const {
+  if (!planes[channel]) return nullptr;
+  const int64_t distance = down * bytes_for_next_line + right * bytes_for_next_pixel;
+  return reinterpret_cast<uint8_t*>(reinterpret_cast<uintptr_t>(planes[channel]) +
+                                    static_cast<uintptr_t>(distance));
+}
+
 Result BandRecords::Check(const Band& band, const HSCtrl& page, ApiTrace& trace) {
   const auto refuse = [&](const std::string& text) {
     return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE, text);
@@ -140,15 +148,17 @@ BandRecords::BandRecords(const Band& band, const HSCtrl& page)
     : area_count(band.areas.size()), bitmap_count(band.bitmaps.size()) {
   std::copy(band.areas.begin(), band.areas.end(), areas.begin());
   for (size_t i = 0; i < bitmap_count; ++i) {
-    std::copy_n(band.bitmaps[i].pp_bits, page.HostPlaneCount(page.images[i]), planes[i].begin());
-    bitmaps[i] = band.bitmaps[i];
-    bitmaps[i].pp_bits = planes[i].data();
+    const BANDBMP_INFO2& host = band.bitmaps[i];
+    std::copy_n(host.pp_bits, page.HostPlaneCount(page.images[i]), bitmaps[i].planes.begin());
+    bitmaps[i].bytes_for_next_line = host.bytes_for_next_line;
+    bitmaps[i].bytes_for_next_pixel = std::max(page.HostPixelBytes(page.images[i]), 0);
+    bitmaps[i].area_info_index = host.area_info_index;
   }
 }
 
 bool BandRecords::SkipPixels(const HSCtrl& page) {
-  if (!page.ink_amount_mode || page.skip_pixel == 0) return true;
-  const int64_t step = int64_t{page.skip_pixel} + 1;
+  const int64_t step = page.thinning;
+  if (step == 1) return true;
   const auto scaled = [&](int64_t x) {  // the first counted pixel at or behind x
     return x > 0 ? (x + step - 1) / step : x / step;
   };
@@ -173,16 +183,12 @@ bool BandRecords::SkipPixels(const HSCtrl& page) {
   }
 
   bool any = false;
-  for (size_t i = 0; i < bitmap_count; ++i) {
-    const AREA_INFO& area = AreaOf(bitmaps[i]);
-    const QxhrRect& host = host_rects[static_cast<size_t>(bitmaps[i].area_info_index)];
-    const int64_t right = step * area.band_rect.left - host.left, down = step * area.band_rect.top - host.top;
-    // Halftoned images have no whole bytes to move by.
-    const int64_t pixel = std::max(page.HostPixelBytes(page.images[i]), 0);
-    for (uint8_t*& plane : planes[i])
-      if (plane) plane += right * pixel + down * bitmaps[i].bytes_for_next_line;
-    bitmaps[i].bytes_for_next_line =
-        static_cast<int32_t>(std::min<int64_t>(step * bitmaps[i].bytes_for_next_line, INT32_MAX));
+  for (BandBitmap& bitmap : std::span(bitmaps).first(bitmap_count)) {
+    const AREA_INFO& area = AreaOf(bitmap);
+    const QxhrRect& host = host_rects[static_cast<size_t>(bitmap.area_info_index)];
+    bitmap.MoveTo(step * area.band_rect.left - host.left, step * area.band_rect.top - host.top);
+    for (int32_t* bytes : {&bitmap.bytes_for_next_line, &bitmap.bytes_for_next_pixel})
+      *bytes = static_cast<int32_t>(std::min<int64_t>(step * *bytes, INT32_MAX));
 
     const QxhrRect& seen = IsUnclipped(area) ? area.band_rect : area.clip_rect;
     any = any || (area.band_rect.top < area.band_rect.bottom && area.band_rect.left < area.band_rect.right &&
@@ -236,10 +242,10 @@ void BandRecords::CutAbove(int32_t line) {
 Result BandRecords::CheckMasks(const HSCtrl& page, ApiTrace& trace) const {
   for (int32_t conversion = 0; conversion < page.conversion_count; ++conversion) {
     const int32_t image = page.conversions[static_cast<size_t>(conversion)].image_index;
-    const BANDBMP_INFO2* printed = BitmapOf(image);
+    const BandBitmap* printed = BitmapOf(image);
     if (!printed) continue;
     for (const int32_t other : MasksOf(page, conversion)) {
-      const BANDBMP_INFO2* mask = BitmapOf(other);
+      const BandBitmap* mask = BitmapOf(other);
       if (mask && !Covers(AreaOf(*mask).band_rect, AreaOf(*printed).clip_rect))
         return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE,
                           MessageText("p_area_info[%d]: image [%d] lies beside a part of image [%d]\n",
@@ -247,16 +253,6 @@ Result BandRecords::CheckMasks(const HSCtrl& page, ApiTrace& trace) const {
     }
   }
   return 0;
-}
-
-uint8_t* BandRecords::PlaneFrom(const BANDBMP_INFO2& bitmap, int32_t pixel_bytes, int32_t x,
-                                int32_t y) const {
-  if (!bitmap.pp_bits[0]) return nullptr;
-  const QxhrRect& area = AreaOf(bitmap).band_rect;
-  const int64_t distance =
-      int64_t{y - area.top} * bitmap.bytes_for_next_line + int64_t{x - area.left} * pixel_bytes;
-  return reinterpret_cast<uint8_t*>(reinterpret_cast<uintptr_t>(bitmap.pp_bits[0]) +
-                                    static_cast<uintptr_t>(distance));
 }
 
 }  // namespace qxhr

@@ -12,13 +12,25 @@ namespace qxhr {
 
 class ApiTrace;
 
+// An image's pixels in the band. Whatever makes others of them changes the record as well.
+struct BandBitmap {
+  std::array<uint8_t*, kMaxCodes> planes{};  // one a channel; null: the host gave none
+  int32_t bytes_for_next_line = 0;
+  int32_t bytes_for_next_pixel = 0;  // in a plane; 0 for halftoned images, which have no whole bytes
+  int32_t area_info_index = 0;
+
+  // A channel's sample so many pixels and lines from its first one.
+  uint8_t* At(size_t channel, int64_t right, int64_t down) const;
+  void MoveTo(int64_t right, int64_t down) {  // the first one is there
+    for (size_t c = 0; c < planes.size(); ++c) planes[c] = At(c, right, down);
+  }
+};
+
 struct BandRecords {
   // Counts and indexes of the host's records; everything else here follows them.
   static Result Check(const Band& band, const HSCtrl& page, ApiTrace& trace);
 
   BandRecords(const Band& band, const HSCtrl& page);  // of a band that passed Check
-  BandRecords(const BandRecords&) = delete;           // the bitmaps point into `planes`
-  BandRecords& operator=(const BandRecords&) = delete;
 
   // Leaves out the pixels that an ink estimate skips. False: none is left.
   bool SkipPixels(const HSCtrl& page);
@@ -31,22 +43,23 @@ struct BandRecords {
   // Masks and object types lie wherever a conversion that they serve prints.
   Result CheckMasks(const HSCtrl& page, ApiTrace& trace) const;
 
-  const AREA_INFO& AreaOf(const BANDBMP_INFO2& bitmap) const {
+  const AREA_INFO& AreaOf(const BandBitmap& bitmap) const {
     return areas[static_cast<size_t>(bitmap.area_info_index)];
   }
   // The image's bitmap; null for an image without one in this band.
-  const BANDBMP_INFO2* BitmapOf(int32_t image) const {
+  const BandBitmap* BitmapOf(int32_t image) const {
     return static_cast<size_t>(image) < bitmap_count ? &bitmaps[static_cast<size_t>(image)] : nullptr;
   }
-  // The bitmap's only plane from this place of the page on. Left of or above its area there is nothing to
-  // read.
-  uint8_t* PlaneFrom(const BANDBMP_INFO2& bitmap, int32_t pixel_bytes, int32_t x, int32_t y) const;
+  // The only channel's sample at this place of the page. Left of or above its area there is nothing to read.
+  uint8_t* SampleAt(const BandBitmap& bitmap, int32_t x, int32_t y) const {
+    const QxhrRect& area = AreaOf(bitmap).band_rect;
+    return bitmap.At(0, int64_t{x} - area.left, int64_t{y} - area.top);
+  }
 
   size_t area_count;
   size_t bitmap_count;
-  std::array<AREA_INFO, kMaxImages> areas{};
-  std::array<BANDBMP_INFO2, kMaxImages> bitmaps{};                   // of the images in their order
-  std::array<std::array<uint8_t*, kMaxCodes>, kMaxImages> planes{};  // null: the host gave none
+  std::array<AREA_INFO, kMaxImages> areas{};     // all as high as the first one
+  std::array<BandBitmap, kMaxImages> bitmaps{};  // of the images in their order
 };
 
 }  // namespace qxhr

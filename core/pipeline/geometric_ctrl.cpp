@@ -16,22 +16,23 @@ namespace {
 
 bool Divides(int32_t part, int32_t whole) { return whole >= part && whole % part == 0; }
 
-int32_t FindGeometricMode(std::span<const IMAGE_INFO> images, size_t conversion_count,
-                          const CPRTInfoSet& store) {
-  if (store.IntOr(kParamGeometricAllowed, 0) == 0 || store.IntOr(kParamGeometric, 0) == 0) return 0;
-  if (images.size() != 1 || conversion_count != 1) return 0;
+GeometricMode FindGeometricMode(std::span<const IMAGE_INFO> images, size_t conversion_count,
+                                const CPRTInfoSet& store) {
+  if (store.IntOr(kParamGeometricAllowed, 0) == 0 || store.IntOr(kParamGeometric, 0) == 0)
+    return kGeometricOff;
+  if (images.size() != 1 || conversion_count != 1) return kGeometricOff;
   const int32_t x = images[0].image_res_x, y = images[0].image_res_y;
   const int32_t target_x = store.IntOr(kParamGeometricTargetResX, 0);
   const int32_t target_y = store.IntOr(kParamGeometricTargetResY, 0);
-  if (x <= 0 || y <= 0 || target_x <= 0 || target_y <= 0) return 0;
+  if (x <= 0 || y <= 0 || target_x <= 0 || target_y <= 0) return kGeometricOff;
 
   const bool is_target = x == target_x && y == target_y;
   const int32_t layers = store.IntOr(kParamStackedLayerCount, 0);
-  if (layers != 0) return layers > 1 && is_target ? kGeometricEdge : 0;
+  if (layers != 0) return layers > 1 && is_target ? kGeometricEdge : kGeometricOff;
   const bool grows = x < target_x && y < target_x && Divides(x, target_x) && Divides(y, target_y);
   const bool fits = Divides(target_x, store.IntOr(kParamHalftoneResX, 0)) &&
                     Divides(target_y, store.IntOr(kParamHalftoneResY, 0));
-  return (is_target || grows) && fits ? kGeometricMerge : 0;
+  return (is_target || grows) && fits ? kGeometricMerge : kGeometricOff;
 }
 
 // Takes the converter's rows in place of a host. It has no spooler, so it prints and counts nothing.
@@ -105,11 +106,11 @@ class ImageDump {
 
 }  // namespace
 
-int32_t ChooseGeometricMode(int32_t spool_type, std::span<const IMAGE_INFO> images, size_t conversion_count,
-                            CPRTInfoSet& store) {
-  const int32_t mode =
-      spool_type == QXHR_SPOOL_DIRECT_6 ? FindGeometricMode(images, conversion_count, store) : 0;
-  if (store.Int(kParamGeometric)) store.SetNumber(kParamGeometric, mode != 0);
+GeometricMode ChooseGeometricMode(int32_t spool_type, std::span<const IMAGE_INFO> images,
+                                  size_t conversion_count, CPRTInfoSet& store) {
+  const GeometricMode mode =
+      spool_type == QXHR_SPOOL_DIRECT_6 ? FindGeometricMode(images, conversion_count, store) : kGeometricOff;
+  if (store.Int(kParamGeometric)) store.SetNumber(kParamGeometric, mode != kGeometricOff);
   return mode;
 }
 
@@ -181,8 +182,7 @@ Result GeometricCtrl::DescribeFilteredPage(const BASE_INFO& base, const CONV_INF
 
   filtered_page_.store = &store_;
   filtered_page_.spool_type = QXHR_SPOOL_DIRECT_6;
-  filtered_page_.geometric_mode = page_.geometric_mode;
-  if (Result r = filtered_page_.SetPageInfo(&base, count, images, count, conversions))
+  if (Result r = filtered_page_.SetPageInfo(&base, count, images, count, conversions, page_.geometric_mode))
     return LogFailure(trace_, r, filtered_page_.message());
   for (size_t group = 0; group < static_cast<size_t>(filtered_page_.group_count); ++group) {
     filtered_page_.groups[group].use_conv_num = count;  // the host knows only the first one

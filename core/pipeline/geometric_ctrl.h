@@ -8,6 +8,7 @@
 #include <span>
 
 #include "common/result.h"
+#include "core/page/page_description.h"
 #include "core/pipeline/geometric_filter.h"
 #include "core/pipeline/job_controller.h"
 
@@ -15,12 +16,11 @@ namespace qxhr {
 
 class ApiTrace;
 class CPRTInfoSet;
-class HSCtrl;
 
-// PageRecords::geometric_mode of the host's next page, also written to parameter 1079: the halftone module
-// reads it when it starts.
-int32_t ChooseGeometricMode(int32_t spool_type, std::span<const IMAGE_INFO> images, size_t conversion_count,
-                            CPRTInfoSet& store);
+// For the host's next page. Whether it is filtered also goes to parameter 1079: the halftone module reads it
+// when it starts.
+GeometricMode ChooseGeometricMode(int32_t spool_type, std::span<const IMAGE_INFO> images,
+                                  size_t conversion_count, CPRTInfoSet& store);
 
 class GeometricCtrl {
  public:

@@ -184,9 +184,9 @@ Result JobCtrl::CloseGap(const BandRecords& band) {
 
 Result JobCtrl::ReduceSamples(BandRecords& band) {
   for (size_t i = 0; i < band.bitmap_count; ++i) {
-    if (!images_.is_16_bit[i]) continue;
-    if (Result r = reducers_[i].Reduce(images_.images[i], page_->images[i].bytes_for_next_pixel,
-                                       band.AreaOf(band.bitmaps[i]).band_rect, band.bitmaps[i], workers_))
+    if (HSCtrl::HostSampleBytes(page_->images[i]) == 1) continue;
+    if (Result r = reducers_[i].Reduce(images_.images[i], band.AreaOf(band.bitmaps[i]).band_rect,
+                                       band.bitmaps[i], workers_))
       return r;
   }
   return 0;

@@ -111,7 +111,7 @@ Result JobCtrlVsl3::PrintBand(BandRecords& band) {
 Result JobCtrlVsl3::CheckLines(const BandRecords& band) const {
   for (size_t i = 0; i < band.bitmap_count; ++i) {
     const QxhrRect& rect = band.AreaOf(band.bitmaps[i]).band_rect;
-    const int64_t line = int64_t{rect.right - rect.left} * page_->images[i].bytes_for_next_pixel;
+    const int64_t line = int64_t{rect.right - rect.left} * band.bitmaps[i].bytes_for_next_pixel;
     if (rect.bottom - rect.top > 1 && band.bitmaps[i].bytes_for_next_line < line)
       return LogFailure(
           trace_, QXHR_ERR_PARAM,
@@ -145,20 +145,18 @@ Result JobCtrlVsl3::CountDots(BandRecords& band) {
 
 // The raster holds the image's clip. Planes of the same area begin there, too.
 void JobCtrlVsl3::ShowInkPixels(BandRecords& band) {
-  const auto image = static_cast<size_t>(pixels_.ink_image());
-  const int32_t its_area = band.bitmaps[image].area_info_index;
-  AREA_INFO& area = band.areas[static_cast<size_t>(its_area)];
-  const int64_t right = area.clip_rect.left - area.band_rect.left;
-  const int64_t down = area.clip_rect.top - area.band_rect.top;
+  BandBitmap& image = band.bitmaps[static_cast<size_t>(pixels_.ink_image())];
+  AREA_INFO& area = band.areas[static_cast<size_t>(image.area_info_index)];
+  for (BandBitmap& bitmap : band.bitmaps)
+    if (bitmap.area_info_index == image.area_info_index)
+      bitmap.MoveTo(area.clip_rect.left - area.band_rect.left, area.clip_rect.top - area.band_rect.top);
   area.band_rect = area.clip_rect;
-  for (size_t i = 0; i < band.bitmap_count; ++i)
-    for (uint8_t*& plane : band.planes[i])
-      if (plane && band.bitmaps[i].area_info_index == its_area)
-        plane += right * images_.images[i].bytes_for_next_pixel + down * band.bitmaps[i].bytes_for_next_line;
 
-  band.planes[image].fill(nullptr);
-  for (size_t i = 0; i < pixels_.inks().size(); ++i) band.planes[image][i] = pixels_.data() + i;
-  band.bitmaps[image].bytes_for_next_line = static_cast<int32_t>(pixels_.band().pixels.stride());
+  const ImageView& pixels = pixels_.band().pixels;
+  image.planes.fill(nullptr);
+  for (size_t i = 0; i < pixels_.inks().size(); ++i) image.planes[i] = pixels_.data() + i;
+  image.bytes_for_next_line = static_cast<int32_t>(pixels.stride());
+  image.bytes_for_next_pixel = pixels.pixel_bytes();
 }
 
 }  // namespace qxhr

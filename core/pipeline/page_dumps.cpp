@@ -15,24 +15,22 @@ void PageDumps::StartJob(const CPRTInfoSet& store, const ApiTrace& trace) {
 Result PageDumps::OpenPage(const HSCtrl& page, const CPRTInfoSet& store, size_t layers) {
   page_.clear();
   if (!unused_.IsOn()) return 0;
-  const IMAGE_INFO& image = page.images[0];
+  const PageExtent extent = page.extent();
   ink_amounts_ = page.spool_type == QXHR_SPOOL_INK_AMOUNTS;
   if (ink_amounts_) {
     for (int32_t i = 0; i < page.conversion_count; ++i)
-      if (Result r = Open({.record = static_cast<size_t>(i)},
-                          {DumpSlot::Kind::kConversion, i, MessageText("INK[%d]", i), image.image_res_x,
-                           image.image_res_y, image.image_size_x, image.image_size_y, 8,
-                           page.conversion_codes[static_cast<size_t>(i)].list()}))
+      if (Result r =
+              Open({.record = static_cast<size_t>(i)},
+                   {DumpSlot::Kind::kConversion, i, MessageText("INK[%d]", i), extent.res_x, extent.res_y,
+                    extent.width, extent.height, 8, page.conversion_codes[static_cast<size_t>(i)].list()}))
         return r;
     return 0;
   }
 
   const int32_t res_x = store.IntOr(kParamHalftoneResX, 0), res_y = store.IntOr(kParamHalftoneResY, 0);
-  const int32_t width = ToDots(image.image_size_x, res_x, image.image_res_x);
-  const int32_t height = ToDots(image.image_size_y, res_y, image.image_res_y);
   const auto open = [&](const Source& source, const std::string& name, std::span<const int32_t> inks) {
-    return Open(source, {DumpSlot::Kind::kHead, 0, name, res_x, res_y, width, height,
-                         store.IntOr(kParamHalftoneBitsPerColor, 0), inks});
+    return Open(source, {DumpSlot::Kind::kHead, 0, name, res_x, res_y, extent.DotsAcross(res_x),
+                         extent.DotsDown(res_y), store.IntOr(kParamHalftoneBitsPerColor, 0), inks});
   };
   const std::span<const int32_t> inks = page.ht_out_inks.list();
   for (size_t group = 0; group < static_cast<size_t>(page.group_count); ++group) {

@@ -15,10 +15,8 @@ bool IsPicture(const IMAGE_INFO& image) {
 }
 
 PageImages::PageImages(const HSCtrl& page) : count(page.image_count), images(page.images) {
-  for (size_t i = 0; i < static_cast<size_t>(count); ++i) {
-    IMAGE_INFO& image = images[i];
-    is_16_bit[i] = image.data_type < 0;
-    if (!is_16_bit[i]) continue;
+  for (IMAGE_INFO& image : images) {
+    if (HSCtrl::HostSampleBytes(image) == 1) continue;
     image.data_type = -image.data_type;
     image.bytes_for_next_pixel = image.data_ch_num;
   }

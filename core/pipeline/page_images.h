@@ -20,7 +20,6 @@ struct PageImages {
 
   int32_t count = 0;
   std::array<IMAGE_INFO, kMaxImages> images{};
-  std::array<bool, kMaxImages> is_16_bit{};
 };
 
 }  // namespace qxhr

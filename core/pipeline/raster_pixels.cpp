@@ -88,7 +88,7 @@ Result RasterPixels::StartPage(const HSCtrl& page, const PageImages& images, boo
   }
   if (sent.empty()) return LogFailure(trace_, QXHR_ERR_PARAM, "VSL3: no image to send\n");
 
-  images_ = &images;
+  resolution_ = page.extent().res_x;
   const bool alone = sent.size() == 1;
   const Layout layout = LayoutOf(page, sent[0], type_of(sent[0]), alone, mixes_images);
   format_ = layout.format;
@@ -104,8 +104,7 @@ Result RasterPixels::StartPage(const HSCtrl& page, const PageImages& images, boo
       const int32_t byte = places.Find(channels[c]);
       const bool is_object_type = channels[c] == kObjectTypeChannel;
       if (byte >= 0)
-        sources_[static_cast<size_t>(byte)] = {image, static_cast<int32_t>(c),
-                                               !is_ink_image && !is_object_type};
+        sources_[static_cast<size_t>(byte)] = {image, c, !is_ink_image && !is_object_type};
       else if (!is_object_type)
         return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE,
                           MessageText("VSL3: image [%d] has no place in the raster\n", image));
@@ -124,11 +123,7 @@ Result RasterPixels::Pack(const BandRecords& band, Workers& workers) {
   const size_t row_bytes = static_cast<size_t>(width) * sources_.size();
   if (bytes_.size() < row_bytes * static_cast<size_t>(rows))
     bytes_.resize(row_bytes * static_cast<size_t>(rows));
-  band_ = {{format_, width, rows, row_bytes, bytes_.data()},
-           merged_,
-           images_->images[0].image_res_x,
-           clip.left,
-           clip.top};
+  band_ = {{format_, width, rows, row_bytes, bytes_.data()}, merged_, resolution_, clip.left, clip.top};
   const auto pack = [&](int32_t first, int32_t end, int) -> Result {
     for (int32_t row = first; row < end; ++row)
       PackRow(samples, row, width, bytes_.data() + static_cast<size_t>(row) * row_bytes);
@@ -153,7 +148,7 @@ uint32_t RasterPixels::WordMask(std::span<const Samples> samples) {
 Result RasterPixels::FindClip(const BandRecords& band, QxhrRect& clip) const {
   const QxhrRect* first = nullptr;
   for (const Source& source : sources_) {
-    const BANDBMP_INFO2* bitmap = source.image < 0 ? nullptr : band.BitmapOf(source.image);
+    const BandBitmap* bitmap = source.image < 0 ? nullptr : band.BitmapOf(source.image);
     if (!bitmap) continue;
     const QxhrRect& its = band.AreaOf(*bitmap).clip_rect;
     if (!first) first = &its;
@@ -169,20 +164,17 @@ Result RasterPixels::FindClip(const BandRecords& band, QxhrRect& clip) const {
 Result RasterPixels::FindSamples(const BandRecords& band, const QxhrRect& clip,
                                  std::vector<Samples>& samples) const {
   for (const Source& source : sources_) {
-    const BANDBMP_INFO2* bitmap = source.image < 0 ? nullptr : band.BitmapOf(source.image);
-    const uint8_t* plane = bitmap ? bitmap->pp_bits[source.channel] : nullptr;
-    if (!plane && source.needed)
-      return LogFailure(trace_, QXHR_ERR_PARAM,
-                        MessageText("VSL3: image [%d] lacks a colour plane\n", source.image));
-    if (!plane) {
+    const BandBitmap* bitmap = source.image < 0 ? nullptr : band.BitmapOf(source.image);
+    if (!bitmap || !bitmap->planes[source.channel]) {
+      if (source.needed)
+        return LogFailure(trace_, QXHR_ERR_PARAM,
+                          MessageText("VSL3: image [%d] lacks a colour plane\n", source.image));
       samples.push_back({});
       continue;
     }
     const QxhrRect& rect = band.AreaOf(*bitmap).band_rect;
-    const int32_t line_step = bitmap->bytes_for_next_line;
-    const int32_t step = images_->images[static_cast<size_t>(source.image)].bytes_for_next_pixel;
-    plane += int64_t{clip.top - rect.top} * line_step + int64_t{clip.left - rect.left} * step;
-    samples.push_back({plane, line_step, step});
+    samples.push_back({bitmap->At(source.channel, clip.left - rect.left, clip.top - rect.top),
+                       bitmap->bytes_for_next_line, bitmap->bytes_for_next_pixel});
   }
   return 0;
 }

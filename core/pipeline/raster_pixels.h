@@ -33,7 +33,7 @@ class RasterPixels {
  private:
   struct Source {
     int32_t image = -1;  // none: the byte is 0
-    int32_t channel = 0;
+    size_t channel = 0;
     bool needed = false;  // the host must have given its plane
   };
   struct Samples {
@@ -48,8 +48,8 @@ class RasterPixels {
   void PackRow(std::span<const Samples> samples, int32_t row, int32_t width, uint8_t* to) const;
 
   ApiTrace& trace_;
-  const PageImages* images_ = nullptr;
   std::vector<Source> sources_;  // by byte of a pixel
+  int32_t resolution_ = 0;       // of the page, across
   int32_t format_ = 0;
   bool merged_ = false;
   int32_t ink_image_ = -1;

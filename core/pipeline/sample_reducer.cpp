@@ -47,12 +47,12 @@ void ReduceChannel(const uint8_t* from, int32_t from_step, uint8_t* to, int32_t 
 
 }  // namespace
 
-Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const QxhrRect& band,
-                             BANDBMP_INFO2& bitmap, Workers& workers) {
+Result SampleReducer::Reduce(const IMAGE_INFO& image, const QxhrRect& band, BandBitmap& bitmap,
+                             Workers& workers) {
   const int32_t width = band.right - band.left, height = band.bottom - band.top;
-  const int32_t channels = image.data_ch_num;
+  const auto channels = static_cast<size_t>(image.data_ch_num);
   const uint64_t page_width = static_cast<uint64_t>(image.image_size_x);
-  const size_t pitch = static_cast<size_t>(width) * static_cast<size_t>(channels);
+  const size_t pitch = static_cast<size_t>(width) * channels;
   const size_t noise_size = (static_cast<size_t>(width) + kLanes - 1) / kLanes * kLanes;
   samples_.assign(pitch * static_cast<size_t>(height), 0);
   noise_.resize(noise_size * static_cast<size_t>(workers.count()));
@@ -63,19 +63,20 @@ Result SampleReducer::Reduce(const IMAGE_INFO& image, int32_t sample_step, const
     for (int32_t row = first; row < end; ++row) {
       const uint64_t line = static_cast<uint64_t>(band.top) + static_cast<uint64_t>(row);
       FillNoise(StepsOf(line * page_width + static_cast<uint64_t>(band.left))(kSeed), noise);
-      for (int32_t c = 0; c < channels; ++c)
-        if (bitmap.pp_bits[c])
-          ReduceChannel(bitmap.pp_bits[c] + int64_t{row} * bitmap.bytes_for_next_line, sample_step,
-                        samples_.data() + static_cast<size_t>(row) * pitch + c, channels, width,
+      for (size_t c = 0; c < channels; ++c)
+        if (const uint8_t* from = bitmap.At(c, 0, row))
+          ReduceChannel(from, bitmap.bytes_for_next_pixel,
+                        samples_.data() + static_cast<size_t>(row) * pitch + c, image.data_ch_num, width,
                         noise.data());
     }
     return 0;
   };
   const Result result = workers.Share(height, kFewestRows, reduce_rows);
 
-  for (int32_t c = 0; c < channels; ++c)
-    if (bitmap.pp_bits[c]) bitmap.pp_bits[c] = samples_.data() + c;
+  for (size_t c = 0; c < channels; ++c)
+    if (bitmap.planes[c]) bitmap.planes[c] = samples_.data() + c;
   bitmap.bytes_for_next_line = static_cast<int32_t>(pitch);
+  bitmap.bytes_for_next_pixel = image.data_ch_num;
   return result;
 }
 

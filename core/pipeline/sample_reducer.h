@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "common/platform.h"
-#include "qxhr/qxhr.h"
+#include "core/pipeline/band_records.h"
 
 namespace qxhr {
 
@@ -21,9 +21,8 @@ constexpr uint8_t ReduceSample(const uint8_t* from, uint32_t noise) {
 class SampleReducer {
  public:
   // The bitmap then describes the 8-bit copy, its samples side by side; null planes stay null and their bytes
-  // 0. `sample_step`: bytes from pixel to pixel in the host's planes.
-  Result Reduce(const IMAGE_INFO& image, int32_t sample_step, const QxhrRect& band, BANDBMP_INFO2& bitmap,
-                Workers& workers);
+  // 0.
+  Result Reduce(const IMAGE_INFO& image, const QxhrRect& band, BandBitmap& bitmap, Workers& workers);
 
  private:
   std::vector<uint8_t> samples_;

@@ -14,18 +14,13 @@ namespace {
 
 constexpr int64_t kFewestSharedRows = 16;  // below, threads cost more than they bring
 
-// A row of a plane that the host may have left out.
-uint8_t* LineOf(uint8_t* plane, int64_t line, int32_t pitch) {
-  return plane ? plane + line * pitch : nullptr;
-}
-
 }  // namespace
 
 Result HalftoneStage::Halftone(const BandRecords& band) {
   rows_.line_count = 0;
   const QxhrRect& rect = band.areas[0].band_rect;
   const QxhrRect& clip = band.areas[0].clip_rect;
-  const int64_t resolution = images_->images[0].image_res_y;
+  const int64_t resolution = page_->extent().res_y;
   int64_t rows = rect.bottom - rect.top;
   if (!ink_amounts_) rows = (rows * resolution_y_ + resolution - 1) / resolution;
   if (Result r = SizeBuffers(rows)) return r;
@@ -81,7 +76,7 @@ Result HalftoneStage::FindKeptRows(KeptRows& kept) {
 // Output rows for 100 image lines, cut to a whole number as the module takes it.
 int32_t HalftoneStage::Percent() const {
   if (ink_amounts_) return 100;
-  return static_cast<int32_t>(static_cast<double>(resolution_y_) / images_->images[0].image_res_y * 100.0);
+  return static_cast<int32_t>(static_cast<double>(resolution_y_) / page_->extent().res_y * 100.0);
 }
 
 // Zeroed buffers for a band that gives `rows` rows; they only ever grow.
@@ -131,7 +126,7 @@ Result HalftoneStage::HalftoneShare(const BandRecords& band, const LineShare& li
 HTIF_DO_PARAM HalftoneStage::DescribeShare(const BandRecords& band, size_t conversion,
                                            const LineShare& share) {
   HTIF_DO_PARAM lines{};
-  const BANDBMP_INFO2* bitmap = band.BitmapOf(page_->conversions[conversion].image_index);
+  const BandBitmap* bitmap = band.BitmapOf(page_->conversions[conversion].image_index);
   if (!bitmap) return lines;
   const IMAGE_INFO& image = ImageOf(conversion);
   const AREA_INFO& area = band.AreaOf(*bitmap);
@@ -148,21 +143,19 @@ HTIF_DO_PARAM HalftoneStage::DescribeShare(const BandRecords& band, size_t conve
   lines.clipRect = {area.clip_rect.left, lines.yOffset, area.clip_rect.right, lines.yOffset + lines.height};
 
   // The plane of object types: one of the image's channels, or an image of its own.
-  const auto set_intent = [&](uint8_t* plane, const BANDBMP_INFO2& source, const IMAGE_INFO& of) {
+  const auto set_intent = [&](uint8_t* plane, const BandBitmap& source) {
     lines.intentData = plane;
     lines.intentBpl = static_cast<uint32_t>(source.bytes_for_next_line);
-    lines.intentPixelBytes = of.bytes_for_next_pixel;
+    lines.intentPixelBytes = source.bytes_for_next_pixel;
   };
   for (int32_t c = 0; c < image.data_ch_num; ++c) {
-    lines.inputData[c] = LineOf(bitmap->pp_bits[c], skipped, lines.bpl);
-    if (image.p_data_ch_code[c] == kObjectTypeChannel) set_intent(lines.inputData[c], *bitmap, image);
+    lines.inputData[c] = bitmap->At(static_cast<size_t>(c), 0, skipped);
+    if (image.p_data_ch_code[c] == kObjectTypeChannel) set_intent(lines.inputData[c], *bitmap);
   }
   for (int32_t i = images_->count - 1; i >= 0; --i) {
-    const IMAGE_INFO& other = images_->images[static_cast<size_t>(i)];
-    const BANDBMP_INFO2* source = band.BitmapOf(i);
-    if (source && HasObjectTypes(other))
-      set_intent(band.PlaneFrom(*source, other.bytes_for_next_pixel, area.band_rect.left, first), *source,
-                 other);
+    const BandBitmap* source = band.BitmapOf(i);
+    if (source && HasObjectTypes(images_->images[static_cast<size_t>(i)]))
+      set_intent(band.SampleAt(*source, area.band_rect.left, first), *source);
   }
 
   Masks& masks = masks_[conversion];
@@ -180,17 +173,15 @@ void HalftoneStage::PlaceMasks(const BandRecords& band) {
   for (const CCC& channel : page_->ccc) images.push_back(channel.image_index);
   for (const int32_t image : page_->marked_images.list()) images.push_back(image);
   for (size_t c = 0; c < Conversions().size(); ++c) {
-    const BANDBMP_INFO2* printed = band.BitmapOf(page_->conversions[c].image_index);
+    const BandBitmap* printed = band.BitmapOf(page_->conversions[c].image_index);
     Masks& masks = masks_[c];
     masks.bitmaps.assign(images.size(), {});
     masks.planes.assign(images.size(), nullptr);
     for (size_t i = 0; printed && i < images.size(); ++i) {
-      const BANDBMP_INFO2* mask = band.BitmapOf(images[i]);
+      const BandBitmap* mask = band.BitmapOf(images[i]);
       if (!mask) continue;
       const AREA_INFO& area = band.AreaOf(*printed);
-      masks.planes[i] =
-          band.PlaneFrom(*mask, images_->images[static_cast<size_t>(images[i])].bytes_for_next_pixel,
-                         area.band_rect.left, area.clip_rect.top);
+      masks.planes[i] = band.SampleAt(*mask, area.band_rect.left, area.clip_rect.top);
       masks.bitmaps[i] = {&masks.planes[i], mask->bytes_for_next_line, mask->area_info_index};
     }
   }
