@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/byte_reader.h"
+#include "common/byte_writer.h"
 #include "common/file_io.h"
 #include "common/guard.h"
 #include "core/api/instance.h"
@@ -204,9 +205,5 @@ Result QxhrInstance::JoinDataParams() {
   const auto first = store_.Reader().Bytes(kParamJobData2PartA);
   const auto second = store_.Reader().Bytes(kParamJobData2PartB);
   if (first.empty() || second.empty()) return 0;
-  std::vector<uint8_t> joined;
-  for (int shift = 0; shift < 32; shift += 8) joined.push_back(static_cast<uint8_t>(first.size() >> shift));
-  joined.insert(joined.end(), first.begin(), first.end());
-  joined.insert(joined.end(), second.begin(), second.end());
-  return store_.SetBytes(kParamJobData2, joined);
+  return store_.SetBytes(kParamJobData2, ByteWriter().U32(first.size()).Bytes(first).Bytes(second).Take());
 }

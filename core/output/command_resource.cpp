@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "common/byte_reader.h"
+#include "common/byte_writer.h"
 #include "common/file_io.h"
 #include "core/output/spooler.h"
 
@@ -230,12 +231,8 @@ class GroupBuilder {
 
   static void WriteNumber(const CommandItem& item, int64_t integer, double real, std::vector<uint8_t>& out) {
     out.resize(FormatWidth(item.format));
-    if (item.format == kFormatDouble) {
-      std::memcpy(out.data(), &real, out.size());
-    } else {
-      std::memcpy(out.data(), &integer, out.size());
-    }
-    if (item.big_endian) std::reverse(out.begin(), out.end());
+    PutNumber(out, item.format == kFormatDouble ? std::bit_cast<int64_t>(real) : integer,
+              item.big_endian ? std::endian::big : std::endian::little);
   }
 
   const CommandGroup& group_;

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "common/byte_writer.h"
 #include "core/output/command_resource.h"
 
 namespace qxhr {
@@ -67,14 +68,10 @@ inline CommandItem Optional(CommandItem item) {
 // Version 100 has no optional items, only version 110 has a byte order.
 inline std::vector<uint8_t> WriteCommandResource(const std::vector<PrinterCommand>& commands,
                                                  int version = 110) {
-  std::vector<uint8_t> out;
-  const auto text = [&out](std::string_view bytes) { out.insert(out.end(), bytes.begin(), bytes.end()); };
-  const auto u32 = [&out](size_t value) {
-    for (int shift = 0; shift < 32; shift += 8) out.push_back(static_cast<uint8_t>(value >> shift));
-  };
+  ByteWriter out;
+  const auto u32 = [&out](size_t value) { out.U32(static_cast<int64_t>(value)); };
 
-  text("COMRES_");
-  text(std::to_string(version));
+  out.Text("COMRES_").Text(std::to_string(version));
   u32(commands.size());
   for (const PrinterCommand& command : commands) {
     u32(command.id);
@@ -89,8 +86,7 @@ inline std::vector<uint8_t> WriteCommandResource(const std::vector<PrinterComman
         if (item.kind == CommandItem::kParameter) {
           u32(item.parameter);
           u32(item.fixed_length);
-          out.push_back(item.pad);
-          out.push_back(item.pad_byte);
+          out.U8(item.pad).U8(item.pad_byte);
         } else if (item.kind == CommandItem::kComputed) {
           u32(item.computation);
           u32(item.first);
@@ -98,12 +94,12 @@ inline std::vector<uint8_t> WriteCommandResource(const std::vector<PrinterComman
         } else {
           u32(item.bytes.size());
           if (item.kind == CommandItem::kRepeated) u32(item.repeat);
-          out.insert(out.end(), item.bytes.begin(), item.bytes.end());
+          out.Bytes(item.bytes);
         }
       }
     }
   }
-  return out;
+  return out.Take();
 }
 
 }  // namespace qxhr

@@ -12,6 +12,8 @@
 #include <string_view>
 #include <utility>
 
+#include "common/byte_writer.h"
+
 namespace qxhr {
 namespace {
 
@@ -263,10 +265,6 @@ void TakePlane(const uint8_t* from, size_t width, int32_t pixel_bytes, uint8_t* 
   for (size_t x = 0; x < width; ++x, from += pixel_bytes) to[x] = *from;
 }
 
-void PutBigEndian(size_t value, uint8_t* to) {
-  for (int shift = 24; shift >= 0; shift -= 8) *to++ = static_cast<uint8_t>(value >> shift);
-}
-
 }  // namespace
 
 Result CompressLines(const ImageView& lines, bool merged, std::vector<uint8_t>& group) {
@@ -286,7 +284,7 @@ Result CompressLines(const ImageView& lines, bool merged, std::vector<uint8_t>& 
   group[begin + 1] = head->type;
   group[begin + 2] = static_cast<uint8_t>(kChunk * chunks);
   group[begin + 3] = head->flags;
-  PutBigEndian(static_cast<size_t>(lines.rows()), &group[begin + 4]);
+  PutNumber(std::span(group).subspan(begin + 4, 4), lines.rows(), std::endian::big);
 
   LineCoder coder(width);
   for (int32_t chunk = 0; chunk < chunks; ++chunk) {
@@ -306,7 +304,8 @@ Result CompressLines(const ImageView& lines, bool merged, std::vector<uint8_t>& 
           group.push_back(kPlain);
           group.insert(group.end(), line, line + width);
         }
-        PutBigEndian(group.size() - line_at, &group[length_at]);
+        PutNumber(std::span(group).subspan(length_at, kLengthBytes),
+                  static_cast<int64_t>(group.size() - line_at), std::endian::big);
         length_at += kLengthBytes;
       }
     }

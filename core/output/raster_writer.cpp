@@ -5,6 +5,7 @@
 #include <string_view>
 #include <utility>
 
+#include "common/byte_writer.h"
 #include "core/output/line_compressor.h"
 
 namespace qxhr {
@@ -18,50 +19,25 @@ RasterBand SubBand(const RasterBand& band, int32_t first, int32_t count) {
 }
 
 // ESC, a letter, and the length of what stands behind the command's name. Numbers are big-endian.
-class CommandWriter {
- public:
-  CommandWriter(char letter, std::string_view name) {
-    Text("\x1b").Text({&letter, 1}).Number(0, 2).Text(name);
-    body_ = bytes_.size();
-  }
-  CommandWriter& Text(std::string_view text) {
-    bytes_.insert(bytes_.end(), text.begin(), text.end());
-    return *this;
-  }
-  CommandWriter& Number(int64_t value, int bytes) {
-    while (bytes-- > 0) bytes_.push_back(static_cast<uint8_t>(value >> 8 * bytes));
-    return *this;
-  }
-  std::span<const uint8_t> Done() {
-    const size_t length = bytes_.size() - body_;
-    bytes_[2] = static_cast<uint8_t>(length >> 8);
-    bytes_[3] = static_cast<uint8_t>(length);
-    return bytes_;
-  }
-
- private:
-  std::vector<uint8_t> bytes_;
-  size_t body_ = 0;
-};
-
-CommandWriter BlockHead(const RasterBand& block) {
-  CommandWriter head('o', "mkim");
-  head.Text("#:").Number(0, 2).Text("D:").Number(block.resolution, 2);
-  head.Text("X:").Number(block.left, 4).Text("Y:").Number(block.top, 4);
-  head.Text("W:").Number(block.pixels.width(), 4).Text("H:").Number(block.pixels.rows(), 4);
-  head.Text("L:").Number(1, 1).Text("I:").Number(0, 1).Text("J:").Number(block.top, 4);
-  return head;
+std::vector<uint8_t> Command(char letter, std::string_view name, const ByteWriter& fields) {
+  ByteWriter command(std::endian::big);
+  command.U8(0x1B).U8(letter).U16(static_cast<int64_t>(fields.size())).Text(name).Bytes(fields.bytes());
+  return command.Take();
 }
 
-CommandWriter DataHead(bool is_last, size_t length) {
-  CommandWriter head('d', "dsnd");
-  head.Text("#:")
-      .Number(0, 2)
-      .Text("S:")
-      .Number(is_last, 2)
-      .Text("+:")
-      .Number(static_cast<int64_t>(length), 4);
-  return head;
+std::vector<uint8_t> BlockHead(const RasterBand& block) {
+  ByteWriter fields(std::endian::big);
+  fields.Text("#:").U16(0).Text("D:").U16(block.resolution);
+  fields.Text("X:").U32(block.left).Text("Y:").U32(block.top);
+  fields.Text("W:").U32(block.pixels.width()).Text("H:").U32(block.pixels.rows());
+  fields.Text("L:").U8(1).Text("I:").U8(0).Text("J:").U32(block.top);
+  return Command('o', "mkim", fields);
+}
+
+std::vector<uint8_t> DataHead(bool is_last, size_t length) {
+  ByteWriter fields(std::endian::big);
+  fields.Text("#:").U16(0).Text("S:").U16(is_last).Text("+:").U32(static_cast<int64_t>(length));
+  return Command('d', "dsnd", fields);
 }
 
 }  // namespace
@@ -141,13 +117,13 @@ Result Vsl3RasterWriter::Compress(const ImageView& pixels, bool merged) {
 Result Vsl3RasterWriter::SendBlock(const RasterBand& block, std::span<const std::vector<uint8_t>> groups) {
   // An early end of the page drops whole blocks alone.
   if (!spooler_.WriteMarker()) return QXHR_ERR_OUTPUT;
-  if (Result r = Send(BlockHead(block).Done())) return r;
-  if (Result r = Send(CommandWriter('p', "proc").Done())) return r;
+  if (Result r = Send(BlockHead(block))) return r;
+  if (Result r = Send(Command('p', "proc", ByteWriter()))) return r;
   for (const std::vector<uint8_t>& group : groups) {
-    if (Result r = Send(DataHead(false, group.size()).Done())) return r;
+    if (Result r = Send(DataHead(false, group.size()))) return r;
     if (Result r = Send(group)) return r;
   }
-  return Send(DataHead(true, 0).Done());
+  return Send(DataHead(true, 0));
 }
 
 }  // namespace qxhr

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "common/byte_writer.h"
 #include "core/output/failure.h"
 #include "core/page/page_description.h"
 #include "core/params/param_store.h"
@@ -79,15 +80,12 @@ void Vsl3PageOutput::SetPageCommands() {
   if (first.empty() || second.empty() || units == 0 || width == 0 || height == 0) first = second = {};
 
   const struct {
-    size_t from_end;
-    int bytes;
+    size_t from_end, bytes;
     int32_t value;
   } kFields[] = {{14, 2, units}, {10, 4, width}, {4, 4, height}};
   if (first.size() >= kFields[0].from_end)
     for (const auto& field : kFields)
-      for (int i = 0; i < field.bytes; ++i)
-        first[first.size() - field.from_end + static_cast<size_t>(i)] =
-            static_cast<uint8_t>(field.value >> 8 * (field.bytes - 1 - i));
+      PutNumber(std::span(first).last(field.from_end).first(field.bytes), field.value, std::endian::big);
   store_.SetBytes(kParamPageCommand1, first);
   store_.SetBytes(kParamPageCommand2, second);
 }

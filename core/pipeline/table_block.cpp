@@ -4,6 +4,7 @@
 #include <array>
 
 #include "common/byte_reader.h"
+#include "common/byte_writer.h"
 #include "common/crc32.h"
 #include "core/output/failure.h"
 #include "core/page/page_description.h"
@@ -47,10 +48,6 @@ size_t ChecksumPlace(const Chunk& first) {
   return IsColourTable(first) ? kPlace : 0;
 }
 
-void PutU32(std::span<uint8_t> to, uint32_t value) {
-  for (size_t i = 0; i < 4; ++i) to[i] = static_cast<uint8_t>(value >> 8 * i);
-}
-
 }  // namespace
 
 std::vector<uint8_t> JoinTables(const ModuleTables& tables) {
@@ -77,7 +74,8 @@ std::vector<uint8_t> JoinTables(const ModuleTables& tables) {
     }
     ScreenOf(chunks);
     for (size_t layer = 0; layer < tables.layers.size(); ++layer)
-      PutU32(append(ScreenOf(Split(tables.layers[layer]))), kTableScreen + static_cast<uint32_t>(layer));
+      PutNumber(append(ScreenOf(Split(tables.layers[layer]))).first(4),
+                kTableScreen + static_cast<int64_t>(layer));
   };
 
   for (const Chunk& chunk : chunks) {
@@ -94,8 +92,8 @@ std::vector<uint8_t> JoinTables(const ModuleTables& tables) {
   if (tables.only_second) joined[0] = kSecondTable;
   if (const size_t place = ChecksumPlace(chunks[0])) {
     const std::span<uint8_t> checksum = std::span(joined).subspan(place, 4);
-    PutU32(checksum, 0);
-    PutU32(checksum, Crc32(joined));
+    PutNumber(checksum, 0);
+    PutNumber(checksum, Crc32(joined));
   }
   return joined;
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "common/byte_reader.h"
+#include "common/byte_writer.h"
 #include "common/crc32.h"
 
 namespace qxhr {
@@ -11,11 +12,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 Bytes Chunk(uint32_t tag, size_t length, uint8_t fill) {
-  Bytes chunk;
-  for (const uint32_t number : {tag, static_cast<uint32_t>(length)})
-    for (int shift = 0; shift < 32; shift += 8) chunk.push_back(static_cast<uint8_t>(number >> shift));
-  chunk.resize(chunk.size() + length, fill);
-  return chunk;
+  return ByteWriter().U32(tag).U32(length).Bytes(Bytes(length, fill)).Take();
 }
 
 Bytes Join(const std::vector<Bytes>& chunks) {
@@ -25,9 +22,9 @@ Bytes Join(const std::vector<Bytes>& chunks) {
 }
 
 Bytes WithChecksum(Bytes block) {
-  std::fill_n(block.begin() + 20, 4, uint8_t{0});
-  const uint32_t checksum = Crc32(block);
-  for (size_t i = 0; i < 4; ++i) block[20 + i] = static_cast<uint8_t>(checksum >> 8 * i);
+  const std::span<uint8_t> checksum = std::span(block).subspan(20, 4);
+  PutNumber(checksum, 0);
+  PutNumber(checksum, Crc32(block));
   return block;
 }
 
