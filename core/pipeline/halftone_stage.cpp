@@ -59,10 +59,9 @@ Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, const PaperPla
   if (Result r = OpenInstances()) return r;
   if (Result r = ReadProcessUnit()) return r;
   if (Result r = ReadInkOrder()) return r;
-  rows_ = {};
-  rows_.ResizeGroupBuffers(Conversions().size(), static_cast<size_t>(group_count_),
-                           layer_count_ + (in_layers_ ? 1 : 0));
-  for (ShareRows& share : shares_) share.layers.resize(layer_count_);
+  const bool is_filtered = ink_amounts_ && page.geometric_mode != kGeometricOff;  // conversion by conversion
+  rows_.StartPage(page, Conversions().size(), is_filtered ? 0 : static_cast<size_t>(page.group_count),
+                  layer_count_, in_layers_);
   return 0;
 }
 
@@ -86,7 +85,6 @@ Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images) {
                                   static_cast<int32_t>(ChannelPlanes()), kMostChannelPlanes));
 
   ink_amounts_ = page.spool_type == QXHR_SPOOL_INK_AMOUNTS;
-  group_count_ = ink_amounts_ && page.geometric_mode != 0 ? 0 : page.group_count;
   resolution_y_ = store_.IntOr(kParamHalftoneResY, 0);
   if (!store_.Int(kParamHalftoneBitsPerColor)) return QXHR_ERR_INTERNAL;
   bits_ = store_.IntOr(kParamHalftoneBitsPerColor, 1);

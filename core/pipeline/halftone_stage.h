@@ -12,9 +12,9 @@
 
 #include "common/platform.h"
 #include "common/result.h"
-#include "core/output/band_buffer.h"
 #include "core/output/module_loader.h"
 #include "core/pipeline/band_records.h"
+#include "core/pipeline/band_rows.h"
 #include "core/pipeline/line_shares.h"
 #include "core/pipeline/page_images.h"
 #include "core/pipeline/table_block.h"
@@ -58,9 +58,9 @@ class HalftoneStage {
   Result GetIDFData2(int32_t* dg_lut0, int32_t* dg_lut255, int32_t* dg_sml0, int32_t* dg_sml255,
                      int32_t count);
 
-  const BandBufferList& rows() const { return rows_; }  // of the last call; valid until the next one
-  int32_t first_row() const;                            // of the page
-  PaperPlace end() const;                               // of the page so far
+  const BandBufferList& rows() const { return rows_.list(); }  // of the last call; valid until the next one
+  int32_t first_row() const;                                   // of the page
+  PaperPlace end() const;                                      // of the page so far
   std::span<const int32_t> inks() const { return page_->ht_out_inks.list(); }  // one plane each in rows()
   std::span<const uint8_t> plane_indices() const { return plane_indices_; }    // the module's numbers of them
   bool in_layers() const { return in_layers_; }
@@ -88,43 +88,12 @@ class HalftoneStage {
   };
   struct Conversion {
     std::array<Instances, kMaxThreads> threads;
-    std::vector<uint8_t> rows;  // of the current band: in each layer a plane of band_rows_ rows for each ink
-    int32_t row_bytes = 0;      // of one ink
-    size_t layer_bytes = 0;
-  };
-  using ConversionRows = std::array<HTIF_DO_OUTPUT, kMaxConversions>;
-  // What comes out of a thread's share of the lines.
-  struct ShareRows {
-    int32_t thread = 0;
-    int32_t first_row = 0;  // in the buffers
-    std::vector<ConversionRows> layers;
-
-    void Begin(int32_t its_thread, int32_t its_first_row) {
-      thread = its_thread;
-      first_row = its_first_row;
-      std::ranges::fill(layers, ConversionRows{});
-    }
-    // Those of the first conversion that has any: the others then have as many, or none.
-    const HTIF_DO_OUTPUT& Lines() const {
-      for (size_t conversion = 0; conversion < kMaxConversions; ++conversion)
-        for (const ConversionRows& layer : layers)
-          if (layer[conversion].outputLineNum > 0) return layer[conversion];
-      return layers[0][0];
-    }
   };
 
-  // --- what differs. Lines of one conversion become rows by calls of Collect.
+  // --- what differs. Lines of one conversion become rows by calls of BandRows::Collect.
   virtual Result Initialize(Instances& instances, HTIF_INIT_PARAM init) = 0;
   virtual Result HalftoneLines(size_t conversion, HTIF_DO_PARAM& lines, ShareRows& share) = 0;
   virtual Result FlushLines(size_t conversion, ShareRows& share) = 0;  // those that the module kept
-
-  // One call for more rows of a conversion in a layer, added to those that are done.
-  template <class Call>
-  Result Collect(size_t conversion, size_t layer, ShareRows& share, Call&& call) {
-    HTIF_DO_OUTPUT rows = NextRows(conversion, layer, share);
-    if (Result r = call(rows)) return r;
-    return AddRows(conversion, rows, share.first_row, share.layers[layer][conversion]);
-  }
 
   // Everything but what differs from instance to instance.
   HTIF_INIT_PARAM InitRecord();
@@ -152,7 +121,7 @@ class HalftoneStage {
   HSCtrl* page_ = nullptr;
   PageImages* images_ = nullptr;
   std::array<Conversion, kMaxConversions> conversions_;
-  BandBufferList rows_;
+  BandRows rows_{trace_};
   size_t layer_count_ = 1;
   int32_t thread_count_ = 1;
   bool halftones_ = true;
@@ -185,28 +154,20 @@ class HalftoneStage {
   // stage_band.cpp: one band, or the lines left at a page's end
   Result FindKeptRows(KeptRows& kept);
   int32_t Percent() const;
-  Result SizeBuffers(int64_t rows);
+  Result MakeRoom(int64_t rows);
   Result HalftoneShare(const BandRecords& band, const LineShare& lines, ShareRows& share);
   HTIF_DO_PARAM DescribeShare(const BandRecords& band, size_t conversion, const LineShare& share);
   void PlaceMasks(const BandRecords& band);
   Result CopyHalftoned(const HTIF_DO_PARAM& share, size_t conversion, HTIF_DO_OUTPUT& rows) const;
-  HTIF_DO_OUTPUT NextRows(size_t conversion, size_t layer, const ShareRows& share);
-  Result AddRows(size_t conversion, const HTIF_DO_OUTPUT& rows, int32_t first_row, HTIF_DO_OUTPUT& done);
-  void GatherGroups(const ShareRows& share);
-  void PublishRows(std::span<const ShareRows> shares);
 
-  std::vector<uint8_t> group_rows_;  // laid out like the conversions' rows, for every layer and output group
-  std::array<ShareRows, kMaxThreads> shares_;
   std::array<Masks, kMaxConversions> masks_;
   std::array<uint8_t, kMaxCodes> plane_indices_{};
 
   std::array<int32_t, kMaxConversions> subtypes_{};  // the screens of each conversion
-  int32_t group_count_ = 1;      // output groups; none where a filter takes the conversions' rows
   int32_t resources_stale_ = 0;  // the first instance that builds its resources anew clears it
   int32_t bits_ = 1;             // a dot
   int32_t resolution_y_ = 0;     // of the halftoned rows
   int32_t process_rows_ = 0;     // the module halftones so many at a time
-  int32_t band_rows_ = 0;        // room of the buffers
   bool repeat_ = false;
   PaperPlace top_;           // of the page, as the last one left it
   int32_t page_top_ = 0;     // the same in the page's own lines

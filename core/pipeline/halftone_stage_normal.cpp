@@ -14,8 +14,8 @@ Result HalftoneStageNormal::HalftoneLines(size_t conversion, HTIF_DO_PARAM& line
   const HTIF_DO_OUTPUT& done = share.layers[0][conversion];
   for (int32_t before = -1; done.outputLineNum != before;) {
     before = done.outputLineNum;
-    if (Result r = Collect(conversion, 0, share,
-                           [&](HTIF_DO_OUTPUT& rows) { return process(instance, &lines, &rows); }))
+    if (Result r = rows_.Collect(conversion, 0, share,
+                                 [&](HTIF_DO_OUTPUT& rows) { return process(instance, &lines, &rows); }))
       return r;
   }
   return 0;
@@ -23,8 +23,8 @@ Result HalftoneStageNormal::HalftoneLines(size_t conversion, HTIF_DO_PARAM& line
 
 Result HalftoneStageNormal::FlushLines(size_t conversion, ShareRows& share) {
   void* instance = InstancesOf(conversion, share).conversion.handle;
-  return Collect(conversion, 0, share,
-                 [&](HTIF_DO_OUTPUT& rows) { return module_->RemaindNormal(instance, &rows); });
+  return rows_.Collect(conversion, 0, share,
+                       [&](HTIF_DO_OUTPUT& rows) { return module_->RemaindNormal(instance, &rows); });
 }
 
 }  // namespace qxhr

@@ -180,7 +180,7 @@ Result HalftoneStageStacked::HalftonePairs(Convert convert, size_t conversion, H
     for (size_t layer = 0; layer < layer_count_; ++layer) {
       if (!Prints(layer, conversion)) continue;
       void* instance = instances.layers[layer].handle;
-      if (Result r = Collect(conversion, layer, share, [&](HTIF_DO_OUTPUT& rows) {
+      if (Result r = rows_.Collect(conversion, layer, share, [&](HTIF_DO_OUTPUT& rows) {
             return module_->DoHalftone(instance, &pair, &rows);
           }))
         return r;
