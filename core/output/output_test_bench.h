@@ -49,9 +49,8 @@ class OutputTestBench {
   // The output object, initialised. Call it after the parameters are set.
   OutputCtrl& Open(int32_t spool_type = QXHR_SPOOL_STAGED) {
     output_ = CreateOutput(spool_type, store, trace, workers_, page);
-    const bool takes_bands = spool_type == QXHR_SPOOL_INK_AMOUNTS || spool_type == QXHR_SPOOL_HALFTONE;
     void* function = spool_type == QXHR_SPOOL_STAGED ? reinterpret_cast<void*>(TakeStaged)
-                     : takes_bands                   ? reinterpret_cast<void*>(TakeBand)
+                     : TakesBands(spool_type)        ? reinterpret_cast<void*>(TakeBand)
                                                      : reinterpret_cast<void*>(Take);
     open_result = output_->Initialize(function, this);
     return *output_;

@@ -10,6 +10,7 @@
 #include "common/result.h"
 #include "core/output/host_call.h"
 #include "core/output/spool_ring.h"
+#include "core/page/spool_type.h"
 #include "qxhr/qxhr.h"
 
 namespace qxhr {
@@ -32,8 +33,7 @@ class Spooler {
   Spooler(int32_t type, void* function, void* user, CPRTInfoSet& store, TimingLog* timing);
 
   int32_t type() const { return type_; }
-  // Spool types 2 and 3 hand whole bands to the host instead of bytes.
-  bool IsByteStream() const { return type_ != QXHR_SPOOL_INK_AMOUNTS && type_ != QXHR_SPOOL_HALFTONE; }
+  bool IsByteStream() const { return !TakesBands(type_); }
   QxhrBandFunc band_function() const {
     return IsByteStream() ? nullptr : reinterpret_cast<QxhrBandFunc>(function_);
   }

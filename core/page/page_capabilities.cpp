@@ -58,12 +58,6 @@ constexpr Capability kCapabilities[] = {
 
 constexpr int32_t kGeometricImages = 2;  // the page and its filtered copy
 
-CodeList ToCodeList(const std::vector<int32_t>& codes) {
-  CodeList list;
-  for (const int32_t code : codes) list.Append(code);
-  return list;
-}
-
 }  // namespace
 
 Result HSCtrl::LoadInkSets() {
@@ -73,13 +67,13 @@ Result HSCtrl::LoadInkSets() {
       return Fail(
           QXHR_ERR_PARAM,
           MessageText("GetValue(%s) inkcode_num (%d) > QXHR_INK_NUM_MAX (need rebuild)\n", set.name, stored));
-    CodeList& list = this->*set.list = ToCodeList(store->InkCodes(set.id));
+    CodeList& list = this->*set.list = CodeList::Of(store->InkCodes(set.id));
     if (list.count > 0) continue;
     if (!set.may_be_empty)
       return Fail(QXHR_ERR_RESOURCE, MessageText("GetValue(%s) inkcode_num = 0\n", set.name));
     if (set.otherwise) list = this->*set.otherwise;
   }
-  extra_inks = ToCodeList(store->Ints(kParamLayerInks));
+  extra_inks = CodeList::Of(store->Ints(kParamLayerInks));
   return 0;
 }
 
@@ -104,7 +98,7 @@ Result HSCtrl::LoadPrinterCaps() {
   if (geometric_mode == kGeometricEdge || geometric_mode == kGeometricAnyResolution)
     image_max = conversion_max = kGeometricImages;
   if (Result r = LoadThinning()) return r;
-  mode_inks = ToCodeList(store->ModeInkCodes());
+  mode_inks = CodeList::Of(store->ModeInkCodes());
   return 0;
 }
 

@@ -40,6 +40,11 @@ struct CodeList {
     return true;
   }
 
+  static CodeList Of(std::span<const int32_t> codes) {  // as many as fit
+    CodeList list;
+    for (const int32_t code : codes) list.Append(code);
+    return list;
+  }
   static constexpr std::array<int32_t, kMaxCodes> Empty() {
     std::array<int32_t, kMaxCodes> codes{};
     codes.fill(-1);

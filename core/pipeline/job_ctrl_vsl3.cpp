@@ -49,11 +49,10 @@ Result JobCtrlVsl3::CheckImages(bool mixes_images) const {
 void JobCtrlVsl3::DescribeInkPixels() {
   const auto image = static_cast<size_t>(pixels_.ink_image());
   ink_page_ = *page_;
-  CodeList& codes = ink_page_.image_codes[image] = {};
-  for (const int32_t ink : pixels_.inks()) codes.Append(ink);
+  ink_page_.image_codes[image] = CodeList::Of(pixels_.inks());
   ink_page_.AimPointers();
   ink_page_.images[image].data_type = QXHR_DATA_INKS;
-  ink_page_.images[image].bytes_for_next_pixel = codes.count;
+  ink_page_.images[image].bytes_for_next_pixel = ink_page_.images[image].data_ch_num;
   ink_images_ = PageImages(ink_page_);
 }
 

@@ -24,24 +24,17 @@ struct Layout {
   bool merged = false;
 };
 
-CodeList Codes(std::span<const int32_t> codes) {
-  CodeList list;
-  for (const int32_t code : codes) list.Append(code);
-  return list;
-}
-CodeList Codes(std::initializer_list<int32_t> codes) { return Codes(std::span(codes.begin(), codes.end())); }
-
 bool IsWholeSet(const CodeList& set, int32_t ink) { return set.count == 1 && set.Has(ink); }
 
 // So many of the source inks that all of the image's have their place.
 CodeList InksByPosition(const CodeList& source, const CodeList& image) {
   int32_t count = std::min(image.count, source.count);
   for (const int32_t ink : image.list()) count = std::max(count, source.Find(ink) + 1);
-  return Codes(source.list().first(static_cast<size_t>(count)));
+  return CodeList::Of(source.list().first(static_cast<size_t>(count)));
 }
 
 CodeList MixedInks(const CodeList& source) {
-  CodeList inks = Codes(std::span(source.codes).first(kMixedInks));
+  CodeList inks = CodeList::Of(std::span(source.codes).first(kMixedInks));
   inks.Append(kFirstExtraInk);
   inks.Append(kSecondExtraInk);
   return inks;
@@ -49,7 +42,8 @@ CodeList MixedInks(const CodeList& source) {
 
 // `image` is the first one that is sent, `alone` the only one.
 Layout LayoutOf(const HSCtrl& page, int32_t image, int32_t type, bool alone, bool mixes_images) {
-  const CodeList rgb = Codes({0, 1, 2, kObjectTypeChannel}), cmyk = Codes({4, 5, 6, 7}), none;
+  const CodeList rgb = CodeList::Of(std::array{0, 1, 2, kObjectTypeChannel}), none;
+  const CodeList cmyk = CodeList::Of(std::array{4, 5, 6, 7});
   const CodeList& channels = page.image_codes[static_cast<size_t>(image)];
   const CodeList by_position = InksByPosition(page.source_inks, channels);
   const bool inks = alone && type == QXHR_DATA_INKS;

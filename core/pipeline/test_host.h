@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/api/instance.h"
+#include "core/page/spool_type.h"
 #include "halftone/engine/resource_maker.h"
 #include "qxhr/params.h"
 #include "tests/support/instance_folder.h"
@@ -37,11 +38,10 @@ class TestHost {
       conversions[0].color_reproduction = HalftoneSetSpec().rgb_intent;
     }
     instance_ = new QxhrInstance(job.make_job_ctrl);
-    const bool takes_bands =
-        job.spool_type == QXHR_SPOOL_HALFTONE || job.spool_type == QXHR_SPOOL_INK_AMOUNTS;
     created = instance_->Initialize(
         folder_.settings().c_str(), job.spool_type,
-        takes_bands ? reinterpret_cast<void*>(Take) : reinterpret_cast<void*>(TakeCommands), this);
+        TakesBands(job.spool_type) ? reinterpret_cast<void*>(Take) : reinterpret_cast<void*>(TakeCommands),
+        this);
     if (created == 0) QXHR_StartJob(instance_);
   }
   ~TestHost() { QXHR_DeleteInstance(instance_); }
