@@ -28,21 +28,19 @@ bool FindPlanes(const HTIF_DO_OUTPUT& record, std::span<const int32_t> ink_codes
 
 Result DeliverBandData(const BandBufferList& band, std::span<const int32_t> ink_codes, const HSCtrl& page,
                        const CPRTInfoSet& store, const ApiTrace& trace, const Spooler& spooler) {
-  if (ink_codes.empty() || ink_codes.size() > kMaxCodes || band.entries.empty()) return QXHR_ERR_PARAM;
-  const std::span<const HTIF_DO_OUTPUT> records = band.entries[0].groups;
+  if (ink_codes.empty() || ink_codes.size() > kMaxCodes || band.layers.empty()) return QXHR_ERR_PARAM;
+  const std::span<const HTIF_DO_OUTPUT> records = band.layers[0].groups;
   const size_t layers = static_cast<size_t>(std::max(page.group_count, 0));
   if (layers == 0) return 0;
   if (records.size() < layers || records[0].inkNum <= 0) return QXHR_ERR_INTERNAL;
 
   const bool halftoned = spooler.type() == QXHR_SPOOL_HALFTONE;
-  const IMAGE_INFO& image = page.images[0];
   const int32_t bits = halftoned ? store.IntOr(kParamHalftoneBitsPerColor, 2) : 8;
   if (bits < 1) return QXHR_ERR_INTERNAL;
   const int32_t line_bytes = RowBytes(records[0]);
   // The module scales by whole tenths, so a row may hold less than the resolutions promise.
   const int32_t width =
-      std::min(halftoned ? ToDots(image.image_size_x, store.IntOr(kParamPrintResX, 0), image.image_res_x)
-                         : image.image_size_x,
+      std::min(halftoned ? page.extent().DotsAcross(store.IntOr(kParamPrintResX, 0)) : page.extent().width,
                static_cast<int32_t>(int64_t{line_bytes} * 8 / bits));
   const QxhrRect rect{0, band.first_line, width, band.first_line + band.line_count};
   // Ink amounts are for the maker's own programs.

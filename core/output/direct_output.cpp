@@ -67,7 +67,7 @@ Result DirectOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
 Result DirectOutput::OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) {
   if (Result r = OutputCtrl::OutputBand(band, ink_codes)) return r;
   if (!PagePrints() || band.line_count <= 0) return 0;
-  Rows rows{};
+  InkRows rows;
   if (Result r = FindRows(band, rows)) return r;
   if (!spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
   return SendRows(rows, ink_codes);
@@ -78,30 +78,28 @@ Result DirectOutput::SendRest(int32_t terminate) {
   return spooler_->WriteMarker() ? 0 : QXHR_ERR_OUTPUT;
 }
 
-Result DirectOutput::FindRows(const BandBufferList& band, Rows& rows) {
-  if (band.entries.empty() || band.entries[0].groups.empty()) return QXHR_ERR_INTERNAL;
-  const HTIF_DO_OUTPUT& record = band.entries[0].groups[0];
-  if (record.inkNum <= 0) return QXHR_ERR_INTERNAL;
-  rows = {record.outputData, band.first_line, band.line_count, static_cast<size_t>(RowBytes(record)),
-          static_cast<size_t>(record.inkOffset)};
-  return 0;
+Result DirectOutput::FindRows(const BandBufferList& band, InkRows& rows) {
+  rows = band.RowsOf(0);
+  return rows.ink_count > 0 ? QXHR_OK : QXHR_ERR_INTERNAL;
 }
 
 // In both functions a line counts as sent before its rows are: what is left of a refused one is lost, and
 // nothing goes out twice.
-Result DirectOutput::SendRows(const Rows& rows, std::span<const int32_t> ink_codes) {
+Result DirectOutput::SendRows(const InkRows& rows, std::span<const int32_t> ink_codes) {
   std::vector<const uint8_t*> planes;  // null: the band lacks the ink
   for (const int32_t ink : inks_) {
     const auto found = std::ranges::find(ink_codes, ink);
-    const auto plane = static_cast<size_t>(found - ink_codes.begin());
+    const int64_t plane = found - ink_codes.begin();
     planes.push_back(found == ink_codes.end() ? nullptr : rows.data + plane * rows.plane_bytes);
   }
   if (Result r = SendBlankLines(rows.first_line)) return r;
   while (next_line_ < rows.first_line + rows.line_count) {
-    const size_t row = static_cast<size_t>(next_line_++ - rows.first_line) * rows.row_bytes;
-    for (size_t ink = 0; ink < planes.size(); ++ink)
-      if (Result r = SendRow(ink, {planes[ink] + (planes[ink] ? row : 0), planes[ink] ? rows.row_bytes : 0}))
-        return r;
+    const int64_t row = int64_t{next_line_++ - rows.first_line} * rows.line_bytes;
+    for (size_t ink = 0; ink < planes.size(); ++ink) {
+      std::span<const uint8_t> sent;
+      if (planes[ink]) sent = {planes[ink] + row, static_cast<size_t>(rows.line_bytes)};
+      if (Result r = SendRow(ink, sent)) return r;
+    }
   }
   return 0;
 }
@@ -133,8 +131,7 @@ Result IaOutputType7::DescribePage() {
   if (store_.IntOr(kParamOutputInkCount, 0) == 0)
     return LogFailure(trace_, QXHR_ERR_PARAM, "There is no ink to output\n");
 
-  const IMAGE_INFO& image = page_->images[0];
-  const int64_t bits = int64_t{ToDots(image.image_size_x, resolution, image.image_res_x)} * bits_;
+  const int64_t bits = int64_t{page_->extent().DotsAcross(resolution)} * bits_;
   const int64_t row_bytes = (bits + 31) / 32 * 4;
   row_.resize(static_cast<size_t>(row_bytes));
   store_.SetNumber(kParamRowBytes, row_bytes);
@@ -198,8 +195,8 @@ Result IaOutputType7::OutputBand(const BandBufferList& band, std::span<const int
   if (lines >= band.line_count) return DirectOutput::OutputBand(band, ink_codes);
   BandBufferList cut = band;
   cut.line_count = lines;
-  for (BandGroupEntry& entry : cut.entries)
-    for (HTIF_DO_OUTPUT& record : entry.groups) record.outputLineNum = std::min(record.outputLineNum, lines);
+  for (BandLayer& layer : cut.layers)
+    for (HTIF_DO_OUTPUT& record : layer.groups) record.outputLineNum = std::min(record.outputLineNum, lines);
   return DirectOutput::OutputBand(cut, ink_codes);
 }
 
@@ -244,13 +241,12 @@ Result IaOutputType6::EndPage(int32_t terminate) {
 Result IaOutputType6::DescribePage() {
   ink_ids_ = store_.Ints(kParamInkIds);
   if (ink_ids_.size() < inks_.size()) return QXHR_ERR_INTERNAL;
-  const IMAGE_INFO& image = page_->images[0];
-  const int32_t res_x = store_.IntOr(kParamHalftoneResX, 0), res_y = store_.IntOr(kParamHalftoneResY, 0);
-  height_ = ToDots(image.image_size_y, res_y, image.image_res_y);
+  const PageExtent extent = page_->extent();
+  height_ = extent.DotsDown(store_.IntOr(kParamHalftoneResY, 0));
   if (const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0); layers > 0)
     return DescribeLayers(layers);
   if (store_.IntOr(kParamHeadCount, 0) > 0) {
-    store_.SetNumber(kParamPageWidthDots, ToDots(image.image_size_x, res_x, image.image_res_x));
+    store_.SetNumber(kParamPageWidthDots, extent.DotsAcross(store_.IntOr(kParamHalftoneResX, 0)));
     store_.SetNumber(kParamPageHeightDots, height_);
   }
   return 0;
@@ -258,15 +254,15 @@ Result IaOutputType6::DescribePage() {
 
 // Put together, the layers' dots have the output resolution.
 Result IaOutputType6::DescribeLayers(int32_t layers) {
-  const IMAGE_INFO& image = page_->images[0];
-  if (layers > 1 && image.image_res_x > image.image_res_y) TurnResolution();
+  const PageExtent extent = page_->extent();
+  if (layers > 1 && extent.res_x > extent.res_y) TurnResolution();
   const int32_t res_x = store_.IntOr(kParamPrintResX, 0), res_y = store_.IntOr(kParamPrintResY, 0);
   const auto output_x = store_.Int(kParamOutputResX), output_y = store_.Int(kParamOutputResY);
   if (res_x <= 0 || res_y <= 0 || !output_x || !output_y) return QXHR_ERR_INTERNAL;
   ways_x_ = std::max(*output_x / res_x, 1);
   ways_y_ = std::max(*output_y / res_y, 1);
-  const int32_t height = ways_y_ * ToDots(image.image_size_y, res_y, image.image_res_y);
-  store_.SetNumber(kParamPageWidthDots, ways_x_ * ToDots(image.image_size_x, res_x, image.image_res_x));
+  const int32_t height = ways_y_ * extent.DotsDown(res_y);
+  store_.SetNumber(kParamPageWidthDots, ways_x_ * extent.DotsAcross(res_x));
   store_.SetNumber(kParamPageHeightDots, height);
   if (layers == 1 || !PrintOn()) return 0;
 
@@ -293,25 +289,25 @@ void IaOutputType6::TurnResolutionBack() {
   upright_resolution_.reset();
 }
 
-Result IaOutputType6::FindRows(const BandBufferList& band, Rows& rows) {
+Result IaOutputType6::FindRows(const BandBufferList& band, InkRows& rows) {
   if (Result r = DirectOutput::FindRows(band, rows)) return r;
+  if (band.layers.size() < 2) return 0;
   std::vector<const uint8_t*> layers;
-  for (const BandGroupEntry& layer : band.layers())
-    if (!layer.groups.empty()) layers.push_back(layer.groups[0].outputData);
-  if (layers.size() < 2) return 0;
+  for (size_t layer = 0; layer < band.layers.size(); ++layer) layers.push_back(band.RowsOf(layer).data);
 
-  const IMAGE_INFO& image = page_->images[0];
   const int32_t width =
-      std::min(ToDots(image.image_size_x, store_.IntOr(kParamPrintResX, 0), image.image_res_x),
-               static_cast<int32_t>(rows.row_bytes) * 8 / bits_);
-  const HTIF_DO_OUTPUT& record = band.entries[0].groups[0];
-  const LayerRows in = {layers,           {0, rows.first_line, width, rows.first_line + rows.line_count},
-                        ways_x_,          ways_y_,
-                        record.inkNum,    bits_,
-                        RowBytes(record), record.inkOffset};
+      std::min(page_->extent().DotsAcross(store_.IntOr(kParamPrintResX, 0)), rows.line_bytes * 8 / bits_);
+  const LayerRows in = {layers,          {0, rows.first_line, width, rows.first_line + rows.line_count},
+                        ways_x_,         ways_y_,
+                        rows.ink_count,  bits_,
+                        rows.line_bytes, static_cast<int32_t>(rows.plane_bytes)};
   if (Result r = MergeLayers(in, merged_)) return r;
-  rows = {merged_.bytes.data(), merged_.rect.top, merged_.rect.bottom - merged_.rect.top,
-          static_cast<size_t>(merged_.line_bytes), merged_.ink_bytes};
+  rows = {merged_.bytes.data(),
+          merged_.rect.top,
+          merged_.rect.bottom - merged_.rect.top,
+          merged_.line_bytes,
+          static_cast<int64_t>(merged_.ink_bytes),
+          rows.ink_count};
   return 0;
 }
 

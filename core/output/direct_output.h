@@ -23,19 +23,10 @@ class DirectOutput : public OutputCtrl {
   Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes) override;
 
  protected:
-  // A band's rows, one plane for each of its inks.
-  struct Rows {
-    const uint8_t* data;
-    int32_t first_line;  // on the page
-    int32_t line_count;
-    size_t row_bytes;
-    size_t plane_bytes;
-  };
-
   // Writes the parameters that the page's commands are filled from; knows inks_ and may change them.
   virtual Result DescribePage() = 0;
   virtual int32_t LastLine(int32_t /*terminate*/) const { return height_; }  // that a page's end fills up to
-  virtual Result FindRows(const BandBufferList& band, Rows& rows);
+  virtual Result FindRows(const BandBufferList& band, InkRows& rows);
   virtual Result SendRow(size_t ink, std::span<const uint8_t> row) = 0;  // of inks_[ink]; empty: blank
   Result Send(std::span<const uint8_t> block) { return spooler_->SendRaw(block) ? QXHR_OK : QXHR_ERR_OUTPUT; }
 
@@ -47,7 +38,7 @@ class DirectOutput : public OutputCtrl {
 
  private:
   Result SendRest(int32_t terminate) override;
-  Result SendRows(const Rows& rows, std::span<const int32_t> ink_codes);
+  Result SendRows(const InkRows& rows, std::span<const int32_t> ink_codes);
   Result SendBlankLines(int32_t end);
 };
 
@@ -84,7 +75,7 @@ class IaOutputType6 : public DirectOutput {
   Result DescribeLayers(int32_t layers);
   void TurnResolution();
   void TurnResolutionBack();
-  Result FindRows(const BandBufferList& band, Rows& rows) override;
+  Result FindRows(const BandBufferList& band, InkRows& rows) override;
   Result SendRow(size_t ink, std::span<const uint8_t> row) override;
   template <class WordAt>
   Result SendPlane(uint32_t tag, size_t words, WordAt&& word_at);

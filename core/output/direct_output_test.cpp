@@ -37,9 +37,9 @@ class RowBench : public OutputTestBench {
     BandBufferList band;
     band.first_line = line;
     band.line_count = 1;
-    band.ResizeGroupBuffers(1, 1, rows.size() > 1 ? rows.size() + 1 : 1);
+    band.ResizeGroupBuffers(1, 1, rows.size());
     for (size_t i = 0; i < rows.size(); ++i) {
-      HTIF_DO_OUTPUT& record = band.entries[i].groups[0];
+      HTIF_DO_OUTPUT& record = band.layers[i].groups[0];
       record.outputData = reinterpret_cast<uint8_t*>(rows[i].data());
       record.inkNum = record.outputLineNum = 1;
       record.outputLineSize = record.inkOffset = static_cast<int32_t>(rows[i].size());
@@ -165,7 +165,7 @@ TEST(DirectOutput, CountsTheDotsOfAnyLayers) {
   constexpr int32_t kLayers = 3, kOnlyCount = 2;
   for (const int32_t type : {QXHR_SPOOL_DIRECT_6, QXHR_SPOOL_DIRECT_7}) {
     RowBench bench(type, {{kParamStackedLayerCount, kLayers}, {kParamDotCountMode, kOnlyCount}});
-    bench.layers = kLayers + 1;
+    bench.layers = kLayers;
     ASSERT_EQ(bench.StartPage(), 0u) << "type " << type;
     EXPECT_EQ(bench.SendBand(0, 1, 0x11), 0u);  // two dots a byte
     EXPECT_EQ(bench.output->EndPage(1), 0u);

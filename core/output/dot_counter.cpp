@@ -126,8 +126,8 @@ Result DotCounter::StartPage(const HSCtrl& page, std::span<const int32_t> ink_co
 }
 
 Result DotCounter::Count(const BandBufferList& band) {
-  if (band.entries.empty()) return QXHR_ERR_PARAM;
-  for (const BandGroupEntry& layer : band.layers())
+  if (band.layers.empty()) return QXHR_ERR_PARAM;
+  for (const BandLayer& layer : band.layers)
     for (size_t group = 0; group < std::min(group_count_, layer.groups.size()); ++group)
       if (Result r = CountRecord(layer.groups[group])) return r;
   Store(kParamJobRawDotCount, raw_);

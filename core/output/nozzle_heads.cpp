@@ -57,21 +57,21 @@ void NozzleHeads::AbandonPage() {
 }
 
 Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count) {
-  if (band.entries.empty()) return 0;
-  if (band.layers().size() < static_cast<size_t>(count_)) return QXHR_ERR_INTERNAL;
+  if (band.layers.empty()) return 0;
   if (!spooler_.SetStage(kStageBand)) return QXHR_ERR_OUTPUT;
 
   std::array<NMIF_DO_PARAM, kMaxHeads> bands{};
   const int32_t groups = count_ == 1 ? std::max(group_count, 1) : 1;
   for (size_t i = 0; i < static_cast<size_t>(count_); ++i) {
-    if (band.entries[i].groups.empty() || band.entries[i].groups[0].inkNum <= 0) return QXHR_ERR_INTERNAL;
-    const HTIF_DO_OUTPUT& record = band.entries[i].groups[0];
-    bands[i] = {record.inkNum * groups,
-                record.inkOffset,
-                record.outputData,
-                record.outputLineSize * groups,
-                band.line_count,
-                band.first_line,
+    const InkRows rows = band.RowsOf(i);
+    if (rows.ink_count == 0) return QXHR_ERR_INTERNAL;
+    const int32_t inks = rows.ink_count * groups;
+    bands[i] = {inks,
+                static_cast<int32_t>(rows.plane_bytes),
+                rows.data,
+                inks * rows.line_bytes,
+                rows.line_count,
+                rows.first_line,
                 0};
   }
   if (count_ == 1) {

@@ -123,12 +123,11 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
 }
 
 PassReorder::Format NozzleMapOutput::RowFormat(int32_t head_count, size_t ink_count) const {
-  const IMAGE_INFO& image = page_->images[0];
   PassReorder::Format format;
   format.bits_per_pixel = store_.IntOr(kParamHalftoneBitsPerColor, 0);
   format.resolution_x = store_.IntOr(kParamHalftoneResX, 0);
   format.resolution_y = store_.IntOr(kParamHalftoneResY, 0);
-  format.width = ToDots(image.image_size_x, format.resolution_x, image.image_res_x);
+  format.width = page_->extent().DotsAcross(format.resolution_x);
   format.ink_count = static_cast<int32_t>(ink_count);
   format.heads = head_count;
   return format;
@@ -195,31 +194,20 @@ Result NozzleMapOutput::Feed(const BandBufferList& band) {
 }
 
 Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
-  if (band.entries.empty() || band.entries[0].groups.empty()) return QXHR_ERR_INTERNAL;
-  const HTIF_DO_OUTPUT& record = band.entries[0].groups[0];
-  if (record.inkNum <= 0) return QXHR_ERR_INTERNAL;
-  const int32_t line_bytes = RowBytes(record);
+  InkRows rows = band.RowsOf(0);
+  if (rows.ink_count == 0) return QXHR_ERR_INTERNAL;
 
   if (!reorder_.IsSetUp()) {
     for (const int32_t id : {kParamHalftoneBitsPerColor, kParamPrintResX, kParamPrintResY,
                              kParamPageWidthDots, kParamHalftoneResX, kParamHalftoneResY})
       if (!store_.Int(id)) return QXHR_ERR_INTERNAL;
-    if (page_->images[0].image_res_x <= 0) return QXHR_ERR_INTERNAL;
     PassReorder::Format format = row_format_;
-    format.line_bytes = line_bytes;
+    format.line_bytes = rows.line_bytes;
     if (Result r = reorder_.SetUp(format)) return r;
   }
 
-  for (int32_t line = 0; line < band.line_count;) {
-    const PassReorder::Rows rows{record.outputData + int64_t{line} * line_bytes,
-                                 band.first_line + line,
-                                 band.line_count - line,
-                                 line_bytes,
-                                 record.inkOffset,
-                                 record.inkNum};
-    int32_t taken = 0;
-    if (Result r = reorder_.Add(rows, &taken)) return r;
-    line += taken;
+  while (rows.line_count > 0) {
+    if (Result r = reorder_.Add(rows)) return r;
     if (reorder_.IsFull())
       if (Result r = FeedBlock()) return r;
   }
@@ -227,19 +215,19 @@ Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
 }
 
 Result NozzleMapOutput::FeedBlock() {
-  const PassReorder::Block block = reorder_.TakeBlock();
+  const InkRows block = reorder_.TakeBlock();
   BandBufferList band;
   band.first_line = block.first_line;
   band.line_count = block.line_count;
   const size_t heads = static_cast<size_t>(heads_->count());
-  band.ResizeGroupBuffers(0, 1, heads + 1);
+  band.ResizeGroupBuffers(0, 1, heads);
   for (size_t head = 0; head < heads; ++head) {
-    HTIF_DO_OUTPUT& record = band.entries[head].groups[0];
-    record.outputData = block.data + head * block.head_bytes;
+    HTIF_DO_OUTPUT& record = band.layers[head].groups[0];
+    record.outputData = block.data + static_cast<int64_t>(head) * block.ink_count * block.plane_bytes;
     record.outputLineNum = block.line_count;
     record.outputLineSize = block.line_bytes * block.ink_count;
     record.inkNum = block.ink_count;
-    record.inkOffset = block.plane_bytes;
+    record.inkOffset = static_cast<int32_t>(block.plane_bytes);
     record.vPos = block.first_line;
   }
   return Feed(band);

@@ -269,10 +269,10 @@ TEST(NozzleMapOutput, HandsHalftonedRowsToTheHostsBandFunction) {
   band.first_line = 0;
   band.line_count = 1;
   band.ResizeGroupBuffers(0, 2, 1);
-  for (HTIF_DO_OUTPUT& record : band.entries[0].groups)
+  for (HTIF_DO_OUTPUT& record : band.layers[0].groups)
     record.inkNum = record.outputLineSize = 4, record.inkOffset = 1;
-  band.entries[0].groups[0].outputData = group_1;
-  band.entries[0].groups[1].outputData = group_0;
+  band.layers[0].groups[0].outputData = group_1;
+  band.layers[0].groups[1].outputData = group_0;
 
   EXPECT_EQ(output.OutputBand(band, bench.inks), 0u);
   using Block = OutputTestBench::Block;

@@ -67,9 +67,9 @@ class OutputTestBench {
     BandBufferList band;
     band.first_line = first_line;
     band.line_count = lines;
-    band.ResizeGroupBuffers(1, 1, std::max<size_t>(layers, 1));
-    for (BandGroupEntry& entry : band.entries) {
-      HTIF_DO_OUTPUT& record = entry.groups[0];
+    band.ResizeGroupBuffers(1, 1, layers);
+    for (BandLayer& layer : band.layers) {
+      HTIF_DO_OUTPUT& record = layer.groups[0];
       record.outputData = rows_.data();
       record.inkNum = static_cast<int32_t>(inks.size());
       record.outputLineNum = lines;
@@ -96,7 +96,7 @@ class OutputTestBench {
   HSCtrl page;
   std::vector<int32_t> inks = {200, 201, 202, 203};
   std::vector<uint8_t> planes = {0, 1, 2, 3};
-  size_t layers = 1;  // entries of a band
+  size_t layers = 1;  // of a band
   int32_t line_bytes = 1;
   Result open_result = 0;
 

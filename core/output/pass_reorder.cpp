@@ -61,7 +61,7 @@ Result PassReorder::SetUp(const Format& format) {
   return 0;
 }
 
-Result PassReorder::Add(const Rows& rows, int32_t* taken) {
+Result PassReorder::Add(InkRows& rows) {
   if (!IsSetUp() || rows.first_line < 0 || rows.ink_count > format_.ink_count ||
       rows.line_bytes < padded_bytes_)
     return QXHR_ERR_INTERNAL;
@@ -74,7 +74,7 @@ Result PassReorder::Add(const Rows& rows, int32_t* taken) {
   const int32_t gap = std::max(rows.first_line - block_top_ - rows_, 0);
   rows_ = std::min(rows_ + gap, BlockRows());
 
-  const int32_t count = std::min(rows.count, BlockRows() - rows_);
+  const int32_t count = std::min(rows.line_count, BlockRows() - rows_);
   std::atomic<int32_t> next = 0;
   // Every row goes to lines of its own. The caller's thread works too, so a thread that cannot start only
   // costs time, and the result says nothing else.
@@ -82,12 +82,14 @@ Result PassReorder::Add(const Rows& rows, int32_t* taken) {
     for (int32_t row; (row = next++) < count;) {
       const uint8_t* line = rows.data + int64_t{row} * rows.line_bytes;
       for (int32_t ink = 0; ink < rows.ink_count; ++ink)
-        SplitRow(line + int64_t{ink} * rows.plane_stride, rows_ + row, ink);
+        SplitRow(line + ink * rows.plane_bytes, rows_ + row, ink);
     }
     return Result{0};
   });
   rows_ += count;
-  *taken = count;
+  rows.data += int64_t{count} * rows.line_bytes;
+  rows.first_line += count;
+  rows.line_count -= count;
   return 0;
 }
 
@@ -110,15 +112,9 @@ void PassReorder::SplitRow(const uint8_t* line, int32_t block_row, int32_t ink) 
               outputs.data());
 }
 
-PassReorder::Block PassReorder::TakeBlock() {
-  const int32_t plane_bytes = kBlockLines * out_line_bytes_;
-  const Block block{block_.data(),
-                    static_cast<size_t>(plane_bytes) * static_cast<size_t>(format_.ink_count),
-                    block_top_ / split_->ways_y,
-                    DivideUp(rows_, split_->ways_y),
-                    out_line_bytes_,
-                    plane_bytes,
-                    format_.ink_count};
+InkRows PassReorder::TakeBlock() {
+  const InkRows block{block_.data(),   block_top_ / split_->ways_y,   DivideUp(rows_, split_->ways_y),
+                      out_line_bytes_, kBlockLines * out_line_bytes_, format_.ink_count};
   rows_ = 0;
   return block;
 }

@@ -9,6 +9,7 @@
 
 #include "common/platform.h"
 #include "common/result.h"
+#include "core/output/band_buffer.h"
 
 namespace qxhr {
 
@@ -40,38 +41,21 @@ class PassReorder {
     int32_t heads = 0;
     bool operator==(const Format&) const = default;
   };
-  // Of one band; `data` is the first ink's first line.
-  struct Rows {
-    const uint8_t* data;
-    int32_t first_line;  // on the page
-    int32_t count;
-    int32_t line_bytes;
-    int32_t plane_stride;
-    int32_t ink_count;
-  };
 
   explicit PassReorder(Workers& workers) : workers_(workers) {}
   void Reset() { split_ = nullptr, rows_ = 0; }  // drops what is buffered
   bool IsSetUp() const { return split_ != nullptr; }
   Result SetUp(const Format& format);  // at the first band
 
-  // Takes rows until the block is full. `taken`: how many; none when a gap before them fills it. Lines that
-  // were left out are blank.
-  Result Add(const Rows& rows, int32_t* taken);
+  // Takes rows until the block is full; what is left in `rows` belongs to the next one. Lines that were left
+  // out are blank.
+  Result Add(InkRows& rows);
   bool IsFull() const { return IsSetUp() && rows_ == BlockRows(); }
   bool HasRows() const { return rows_ > 0; }
 
-  // What the heads get; valid until the next Add. Ends the block, full or not.
-  struct Block {
-    uint8_t* data;       // of head 0
-    size_t head_bytes;   // from one head to the next
-    int32_t first_line;  // at 300 dpi, like the lines
-    int32_t line_count;
-    int32_t line_bytes;
-    int32_t plane_bytes;
-    int32_t ink_count;
-  };
-  Block TakeBlock();
+  // What the first head gets, its lines at 300 dpi; the other heads' rows lie behind it, laid out alike.
+  // Valid until the next Add. Ends the block, full or not.
+  InkRows TakeBlock();
 
  private:
   int32_t BlockRows() const { return kBlockLines * split_->ways_y; }

@@ -70,15 +70,15 @@ TEST(PassReorder, KeepsEveryPixelOfAPage) {
     ASSERT_EQ(reorder.SetUp({r.bits, r.x, r.y, kWidth, kInks, line_bytes, split->heads()}), 0u);
     std::vector<uint8_t> merged(page.size(), 0);
     const auto take_block = [&] {
-      const PassReorder::Block block = reorder.TakeBlock();
+      const InkRows block = reorder.TakeBlock();
       std::vector<const uint8_t*> layers;
       for (int32_t head = 0; head < split->heads(); ++head)
-        layers.push_back(block.data + static_cast<size_t>(head) * block.head_bytes);
+        layers.push_back(block.data + head * kInks * block.plane_bytes);
       const int32_t width = (kWidth + split->ways_x - 1) / split->ways_x;
       const QxhrRect rect{0, block.first_line, width, block.first_line + block.line_count};
       MergedRows rows;
       ASSERT_EQ(MergeLayers({layers, rect, split->ways_x, split->ways_y, kInks, r.bits, block.line_bytes,
-                             block.plane_bytes},
+                             static_cast<int32_t>(block.plane_bytes)},
                             rows),
                 0u);
       for (int32_t ink = 0; ink < kInks; ++ink)
@@ -90,12 +90,9 @@ TEST(PassReorder, KeepsEveryPixelOfAPage) {
 
     for (int32_t line = 0; line < kLines;) {
       const int32_t band = std::min(line % 3 ? 7 : 100, kLines - line);
-      int32_t taken = 0;
-      ASSERT_EQ(
-          reorder.Add({page.data() + line * line_bytes, line, band, line_bytes, kLines * line_bytes, kInks},
-                      &taken),
-          0u);
-      line += taken;
+      InkRows rows{page.data() + line * line_bytes, line, band, line_bytes, kLines * line_bytes, kInks};
+      ASSERT_EQ(reorder.Add(rows), 0u);
+      line = rows.first_line;
       if (reorder.IsFull()) take_block();
     }
     if (reorder.HasRows()) take_block();
@@ -107,22 +104,25 @@ TEST(PassReorder, KeepsTheHeadsOfEveryLineBehindAGap) {
   Workers workers;
   PassReorder reorder(workers);
   ASSERT_EQ(reorder.SetUp({2, 600, 600, 4, 1, 4, 4}), 0u);
-  const uint8_t row[] = {0x1B, 0, 0, 0};
-  int32_t taken = 0;
-  ASSERT_EQ(reorder.Add({row, 101, 1, 4, 4, 1}, &taken), 0u);
-  const PassReorder::Block block = reorder.TakeBlock();
+  uint8_t row[] = {0x1B, 0, 0, 0};
+  const auto left_of = [&](int32_t line) {  // of that one row
+    InkRows rows{row, line, 1, 4, 4, 1};
+    EXPECT_EQ(reorder.Add(rows), 0u);
+    return rows.line_count;
+  };
+  EXPECT_EQ(left_of(101), 0);
+  const InkRows block = reorder.TakeBlock();
   EXPECT_EQ(block.first_line, 50);
   EXPECT_EQ(block.line_count, 1);
   std::vector<uint8_t> heads;
-  for (size_t head = 0; head < 4; ++head) heads.push_back(block.data[head * block.head_bytes]);
+  for (size_t head = 0; head < 4; ++head)
+    heads.push_back(block.data[static_cast<int64_t>(head) * block.plane_bytes]);
   EXPECT_EQ(heads, (std::vector<uint8_t>{0, 0, 0x70, 0x20}));  // line 101 is an odd one
 
   // A short gap stays in the block; one that fills it lets it go first.
-  ASSERT_EQ(reorder.Add({row, 0, 1, 4, 4, 1}, &taken), 0u);
-  ASSERT_EQ(reorder.Add({row, 3, 1, 4, 4, 1}, &taken), 0u);
-  EXPECT_EQ(taken, 1);
-  ASSERT_EQ(reorder.Add({row, 40, 1, 4, 4, 1}, &taken), 0u);
-  EXPECT_EQ(taken, 0);
+  EXPECT_EQ(left_of(0), 0);
+  EXPECT_EQ(left_of(3), 0);
+  EXPECT_EQ(left_of(40), 1);
   EXPECT_TRUE(reorder.IsFull());
 }
 

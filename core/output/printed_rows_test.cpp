@@ -61,9 +61,9 @@ struct PaperBench : OutputTestBench {
       BandBufferList band;
       band.first_line = top;
       band.line_count = bottom - top;
-      band.ResizeGroupBuffers(0, 1, rows.size() > 1 ? rows.size() + 1 : 1);
+      band.ResizeGroupBuffers(0, 1, rows.size());
       for (size_t i = 0; i < rows.size(); ++i) {
-        HTIF_DO_OUTPUT& record = band.entries[i].groups[0];
+        HTIF_DO_OUTPUT& record = band.layers[i].groups[0];
         record.outputData = const_cast<uint8_t*>(rows[i].data()) + top * kRowBytes;
         record.outputLineNum = band.line_count;
         record.outputLineSize = record.inkOffset = kRowBytes;

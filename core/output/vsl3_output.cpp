@@ -42,14 +42,14 @@ Result Vsl3PageOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_code
   if (Result r = SetPageParams(page)) return r;  // the page's commands are filled from them
   const bool is_below = paper_mode_ == kBanner && PaperGoesOn();
   if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
-  if (TakesPaper()) PlacePage(page.images[0].image_res_y, is_below);
+  if (TakesPaper()) PlacePage(page.extent().res_y, is_below);
   return 0;
 }
 
 // Those that the print-mode file doesn't define are left out.
 Result Vsl3PageOutput::SetPageParams(const HSCtrl& page) {
-  store_.SetNumber(kParamImageResX, page.images[0].image_res_x);
-  store_.SetNumber(kParamImageResY, page.images[0].image_res_y);
+  store_.SetNumber(kParamImageResX, page.extent().res_x);
+  store_.SetNumber(kParamImageResY, page.extent().res_y);
 
   constexpr int32_t kDefaultMargin = 71;
   const struct {

@@ -21,13 +21,12 @@ const HTIF_DO_OUTPUT& ShareRows::Lines() const {
   return layers[0][0];
 }
 
-void BandRows::StartPage(const HSCtrl& page, size_t conversions, size_t groups, size_t layers,
-                         bool in_layers) {
+void BandRows::StartPage(const HSCtrl& page, size_t conversions, size_t groups, size_t layers) {
   page_ = &page;
   group_count_ = groups;
   layer_count_ = layers;
   list_ = {};
-  list_.ResizeGroupBuffers(conversions, groups, layers + (in_layers ? 1 : 0));
+  list_.ResizeGroupBuffers(conversions, groups, layers);
 }
 
 Result BandRows::Resize(int32_t height, int32_t row_bytes, std::span<const uint32_t> layer_bytes) {
@@ -121,12 +120,12 @@ void BandRows::Publish(size_t shares) {
   const std::span<const int32_t> inks = page_->ht_out_inks.list();
   uint8_t* group_rows = groups_.data();
   for (size_t layer = 0; layer < layer_count_; ++layer) {
-    BandGroupEntry& entry = list_.entries[layer];
-    for (size_t c = 0; c < entry.conversions.size(); ++c) {
-      entry.conversions[c] = first->layers[layer][c];
-      publish(entry.conversions[c], RowsOf(c, layer));
+    BandLayer& published = list_.layers[layer];
+    for (size_t c = 0; c < published.conversions.size(); ++c) {
+      published.conversions[c] = first->layers[layer][c];
+      publish(published.conversions[c], RowsOf(c, layer));
     }
-    for (HTIF_DO_OUTPUT& record : entry.groups) {
+    for (HTIF_DO_OUTPUT& record : published.groups) {
       record = lines;
       publish(record, group_rows);
       record.inkNum = static_cast<int32_t>(inks.size());

@@ -33,9 +33,9 @@ class BandRows {
  public:
   explicit BandRows(ApiTrace& trace) : trace_(trace) {}
 
-  // `groups`: output groups; none where a filter takes the conversions' rows. `in_layers`: each row is
-  // printed `layers` times.
-  void StartPage(const HSCtrl& page, size_t conversions, size_t groups, size_t layers, bool in_layers);
+  // `groups`: output groups; none where a filter takes the conversions' rows. `layers`: so many times each
+  // row is printed.
+  void StartPage(const HSCtrl& page, size_t conversions, size_t groups, size_t layers);
   // Blank room for a band. `layer_bytes`: of each conversion, with all its inks.
   Result Resize(int32_t height, int32_t row_bytes, std::span<const uint32_t> layer_bytes);
   ShareRows& Begin(size_t share, int32_t thread, int32_t first_row);

@@ -54,7 +54,7 @@ class PageCollector : public OutputCtrl {
 };
 
 Result PageCollector::OutputBand(const BandBufferList& band, std::span<const int32_t>) {
-  const HTIF_DO_OUTPUT& record = band.entries[0].conversions[0];
+  const HTIF_DO_OUTPUT& record = band.layers[0].conversions[0];
   const int32_t width = collected_.width();
   if (band.first_line < 0 || band.line_count > collected_.height() - band.first_line || record.inkNum <= 0 ||
       RowBytes(record) != width)

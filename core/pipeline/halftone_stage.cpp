@@ -61,7 +61,7 @@ Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, const PaperPla
   if (Result r = ReadInkOrder()) return r;
   const bool is_filtered = ink_amounts_ && page.geometric_mode != kGeometricOff;  // conversion by conversion
   rows_.StartPage(page, Conversions().size(), is_filtered ? 0 : static_cast<size_t>(page.group_count),
-                  layer_count_, in_layers_);
+                  layer_count_);
   return 0;
 }
 

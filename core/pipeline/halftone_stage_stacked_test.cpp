@@ -35,8 +35,8 @@ class KeepingOutput : public OutputCtrl {
   }
   Result OutputBand(const BandBufferList& band, std::span<const int32_t> inks) override {
     bands.push_back(MessageText("%d+%d", band.first_line, band.line_count));
-    for (size_t layer = 0; layer < band.layers().size(); ++layer) {
-      const std::vector<HTIF_DO_OUTPUT>& groups = band.layers()[layer].groups;
+    for (size_t layer = 0; layer < band.layers.size(); ++layer) {
+      const std::vector<HTIF_DO_OUTPUT>& groups = band.layers[layer].groups;
       for (size_t group = 0; group < groups.size(); ++group)
         Keep(groups[groups.size() - 1 - group], band, inks, rows[{layer, group}]);
     }

@@ -55,7 +55,7 @@ Result PageDumps::Open(const Source& source, const DumpSlot::Page& page) {
 
 Result PageDumps::WriteRows(const BandBufferList& rows, int32_t first_row) {
   for (const Source& source : page_) {
-    const BandGroupEntry& layer = rows.entries[source.layer];
+    const BandLayer& layer = rows.layers[source.layer];
     HTIF_DO_OUTPUT record = ink_amounts_ ? layer.conversions[source.record]
                                          : layer.groups[layer.groups.size() - 1 - source.record];
     record.vPos -= first_row;
