@@ -4,6 +4,7 @@
 
 #include "common/file_io.h"
 #include "core/output/failure.h"
+#include "core/page/page_description.h"
 #include "core/params/param_store.h"
 
 namespace qxhr {
@@ -148,10 +149,10 @@ Result InkModule::Terminate() {
   return result;
 }
 
-Result InkModule::SetPageValues(const CPRTInfoSet& store, const IMAGE_INFO& image) {
+Result InkModule::SetPageValues(const CPRTInfoSet& store, const PageExtent& page) {
   if (Result r = StartJob()) return r;
-  image_size_x_ = image.image_size_x;
-  image_size_y_ = image.image_size_y;
+  image_size_x_ = page.width;
+  image_size_y_ = page.height;
   area_ = {-1, -1, -1, -1};
   ink_order_ = ReadInkOrder(store);
 
@@ -160,8 +161,8 @@ Result InkModule::SetPageValues(const CPRTInfoSet& store, const IMAGE_INFO& imag
   const std::pair<uint32_t, int32_t> values[] = {
       {VLIDS32_VL_PRINT_RESOLUTION_X, store.IntOr(kParamPrintResX, 0)},
       {VLIDS32_VL_PRINT_RESOLUTION_Y, store.IntOr(kParamPrintResY, 0)},
-      {VLIDS32_VL_SOURCE_RESOLUTION_X, image.image_res_x},
-      {VLIDS32_VL_SOURCE_RESOLUTION_Y, image.image_res_y},
+      {VLIDS32_VL_SOURCE_RESOLUTION_X, page.res_x},
+      {VLIDS32_VL_SOURCE_RESOLUTION_Y, page.res_y},
       {VLIDS32_VL_PRINT_BI_DIRECTION, store.IntOr(kParamPrintBidirectional, 0)},
   };
   for (const auto& [id, value] : values)

@@ -15,6 +15,7 @@ namespace qxhr {
 
 class ApiTrace;
 class CPRTInfoSet;
+struct PageExtent;
 
 class InkModule {
  public:
@@ -37,7 +38,7 @@ class InkModule {
   }
 
   // What the module wants to know before a page's dots. Starts its job when none is open.
-  Result SetPageValues(const CPRTInfoSet& store, const IMAGE_INFO& image);
+  Result SetPageValues(const CPRTInfoSet& store, const PageExtent& page);
   // The page's dots lie in the union of these areas; without any, all over the image.
   void WidenArea(const QxhrRect& area);
   // One page: record i holds the dots of ink_order()[i]. With a size of 0 the image's or the area's counts.

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <utility>
 
+#include "common/byte_writer.h"
 #include "common/guard.h"
 #include "core/output/failure.h"
 
@@ -14,7 +15,8 @@ constexpr uint8_t kMovePaper[] = {0x1B, 0x28, 0x76, 0x04, 0x00};  // then the li
 
 void AppendMove(std::vector<uint8_t>& block, int32_t lines) {
   block.insert(block.end(), std::begin(kMovePaper), std::end(kMovePaper));
-  for (int shift = 0; shift < 32; shift += 8) block.push_back(static_cast<uint8_t>(lines >> shift));
+  block.resize(block.size() + 4);
+  PutNumber(std::span(block).last(4), lines);
 }
 
 }  // namespace

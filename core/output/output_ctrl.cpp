@@ -185,7 +185,7 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
   if (DotCountOn())
     if (Result r = ink_.StartCounting(page, ink_codes)) return r;
   if (InkCalcOn() && ink_.module())
-    if (Result r = ink_.module()->SetPageValues(store_, page.images[0])) return r;
+    if (Result r = ink_.module()->SetPageValues(store_, page.extent())) return r;
   const bool prints = PrintOn();
   if (prints)
     if (Result r = SendPageStart(mode)) return r;

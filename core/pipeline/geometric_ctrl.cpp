@@ -75,14 +75,14 @@ Result PageCollector::OutputBand(const BandBufferList& band, std::span<const int
 // For inspection: an image's size as text, and its pixels with their inks side by side.
 class ImageDump {
  public:
-  ImageDump(const ApiTrace& trace, const char* name, const IMAGE_INFO& image, int32_t inks)
-      : width_(image.image_size_x), inks_(inks) {
+  ImageDump(const ApiTrace& trace, const char* name, const PageExtent& page, int32_t inks)
+      : width_(page.width), inks_(inks) {
     const std::string prefix = trace.logger()->file_prefix;
     if (prefix.empty() || !trace.Has(kLogGeometry)) return;
     WritePrivateFile(prefix + name + ".txt",
                      MessageText("[info]\n\nwidth     = %d\nheight    = %d\ncolor num = %d\nres x     = %d\n"
                                  "res y     = %d\n",
-                                 width_, image.image_size_y, inks, image.image_res_x, image.image_res_y));
+                                 width_, page.height, inks, page.res_x, page.res_y));
     path_ = prefix + name + ".raw";
     WritePrivateFile(path_, "");
   }
@@ -150,8 +150,8 @@ Result GeometricCtrl::ReadSettings() {
   settings_.is_merged = page_.geometric_mode == kGeometricMerge;
   if (!settings_.is_merged) return 0;  // the page has this resolution
 
-  const IMAGE_INFO& image = page_.images[0];
-  settings_.upscale = {target_x / image.image_res_x, target_y / image.image_res_y};
+  const PageExtent extent = page_.extent();
+  settings_.upscale = {target_x / extent.res_x, target_y / extent.res_y};
   settings_.merge = {store_.IntOr(kParamHalftoneResX, 0) / target_x,
                      store_.IntOr(kParamHalftoneResY, 0) / target_y};
   return 0;
@@ -160,21 +160,21 @@ Result GeometricCtrl::ReadSettings() {
 // One image of ink amounts, or two: the page as it is, and its edges. Both print by the host's conversion.
 Result GeometricCtrl::DescribeFilteredPage(const BASE_INFO& base, const CONV_INFO& conversion) {
   CodeList inks = page_.conversion_codes[0];
-  IMAGE_INFO image = page_.images[0];
+  const PageExtent extent = page_.extent();
   const int64_t across = int64_t{settings_.upscale[0]} * settings_.merge[0];
   const int64_t down = int64_t{settings_.upscale[1]} * settings_.merge[1];
-  const int64_t width = image.image_size_x * across, height = image.image_size_y * down;
+  const int64_t width = extent.width * across, height = extent.height * down;
   constexpr int64_t kMost = 1 << 30;  // of a line's bytes and of lines; windows and bands pass the end
   if (width > kMost || height > kMost || width * inks.count > kMost) return QXHR_ERR_PARAM_OUTRANGE;
 
-  image.image_res_x = static_cast<int32_t>(image.image_res_x * across);
-  image.image_res_y = static_cast<int32_t>(image.image_res_y * down);
-  image.image_size_x = static_cast<int32_t>(width);
-  image.image_size_y = static_cast<int32_t>(height);
-  image.data_type = QXHR_DATA_INKS;
-  image.data_ch_num = inks.count;
-  image.p_data_ch_code = inks.codes.data();
-  image.bytes_for_next_pixel = 1;
+  const IMAGE_INFO image = {static_cast<int32_t>(extent.res_x * across),
+                            static_cast<int32_t>(extent.res_y * down),
+                            static_cast<int32_t>(width),
+                            static_cast<int32_t>(height),
+                            QXHR_DATA_INKS,
+                            inks.count,
+                            inks.codes.data(),
+                            1};
   const IMAGE_INFO images[] = {image, image};
   CONV_INFO conversions[] = {conversion, conversion};
   conversions[1].image_index = 1;
@@ -193,8 +193,7 @@ Result GeometricCtrl::DescribeFilteredPage(const BASE_INFO& base, const CONV_INF
 
 // Made anew for each page, so that its rows begin at line 0.
 Result GeometricCtrl::StartConverter(int32_t layer, bool in_repeat_mode) {
-  const IMAGE_INFO& image = page_.images[0];
-  collected_ = GeometricImage(image.image_size_x, image.image_size_y, page_.conversion_codes[0].count);
+  collected_ = GeometricImage(page_.extent().width, page_.extent().height, page_.conversion_codes[0].count);
   converter_ = std::make_unique<JobCtrl>(
       store_, trace_, workers_, std::make_unique<PageCollector>(store_, trace_, workers_, page_, collected_));
   if (Result r = converter_->Initialize(nullptr, nullptr)) return r;
@@ -226,9 +225,9 @@ Result GeometricCtrl::EndConverter(int32_t terminate) {
 Result GeometricCtrl::SendFilteredPage() {
   constexpr int32_t kBandLines = 64;  // error diffusion depends on it when threads share the lines
   const int32_t inks = collected_.inks();
-  ImageDump(trace_, "GEO_ORG_IMG", page_.images[0], inks).Add(collected_.Row(0, 0), collected_.height());
+  ImageDump(trace_, "GEO_ORG_IMG", page_.extent(), inks).Add(collected_.Row(0, 0), collected_.height());
   const ImageDump dump(trace_, settings_.is_merged ? "GEO_MERGE_IMG" : "GEO_EDGE_IMG",
-                       filtered_page_.images[0], inks);
+                       filtered_page_.extent(), inks);
 
   GeometricFilter filter(collected_, settings_, workers_);
   for (int32_t top = 0; top < filter.height(); top += kBandLines) {

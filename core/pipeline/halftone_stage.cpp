@@ -47,8 +47,8 @@ Result HalftoneStage::Replace(HalftoneStage& last) {
 
 // --- pages
 
-Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, const PaperPlace& top) {
-  if (Result r = DescribePage(page, images)) return r;
+Result HalftoneStage::StartPage(HSCtrl& page, const PaperPlace& top) {
+  if (Result r = DescribePage(page)) return r;
   // The pages' resolutions may differ. The module drops rows above those that it made, so the page begins at
   // the first line whose rows are all new.
   const int32_t percent = std::max(Percent(), 1);
@@ -65,9 +65,9 @@ Result HalftoneStage::StartPage(HSCtrl& page, PageImages& images, const PaperPla
   return 0;
 }
 
-Result HalftoneStage::DescribePage(HSCtrl& page, PageImages& images) {
+Result HalftoneStage::DescribePage(HSCtrl& page) {
   page_ = &page;
-  images_ = &images;
+  images_ = ModuleImages(page);
   resources_stale_ = 1;
   thread_count_ = std::min(store_.IntOr(kParamThreadCount, 1), kMaxThreads);
   if (thread_count_ < 1) return LogFailure(trace_, QXHR_ERR_PARAM, " Thread num <= 0\n");
@@ -121,7 +121,7 @@ HTIF_INIT_PARAM HalftoneStage::InitRecord() {
   init.ht_image_info_num = page_->image_count;
   init.ht_conv_info_num = page_->conversion_count;
   init.p_base_info = &page_->base;
-  init.p_image_info = images_->images.data();
+  init.p_image_info = images_.data();
   init.p_conv_info = page_->conversions.data();
   init.color_conv_ch_info_num = page_->base.color_conv_ch_info_num;
   init.p_color_conv_ch_info = page_->base.p_color_conv_ch_info;

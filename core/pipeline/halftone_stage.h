@@ -44,8 +44,8 @@ class HalftoneStage {
   // For the next page start. Off: nothing will be halftoned, a single module instance answers the questions
   // below.
   Result SetHalftoning(bool on) { return std::exchange(halftones_, on) == on ? 0 : EndInstances(); }
-  // Page and images are borrowed until the next page start. Rows are numbered over all pages on the paper.
-  virtual Result StartPage(HSCtrl& page, PageImages& images, const PaperPlace& top);
+  // The page is borrowed until the next page start. Rows are numbered over all pages on the paper.
+  virtual Result StartPage(HSCtrl& page, const PaperPlace& top);
   // rows() then holds what came out; lines that the module keeps come with the next band or Flush.
   Result Halftone(const BandRecords& band);
   Result Flush();
@@ -109,7 +109,7 @@ class HalftoneStage {
     return conversions_[conversion].threads[static_cast<size_t>(share.thread)];
   }
   const IMAGE_INFO& ImageOf(size_t conversion) const {
-    return images_->images[static_cast<size_t>(page_->conversions[conversion].image_index)];
+    return images_[static_cast<size_t>(page_->conversions[conversion].image_index)];
   }
   Result EndInstances();
 
@@ -119,7 +119,7 @@ class HalftoneStage {
   Workers& workers_;
   HalftoneModuleLoader module_;  // before all that lives in the module or has run its code
   HSCtrl* page_ = nullptr;
-  PageImages* images_ = nullptr;
+  std::array<IMAGE_INFO, kMaxImages> images_{};  // as the module knows them
   std::array<Conversion, kMaxConversions> conversions_;
   BandRows rows_{trace_};
   size_t layer_count_ = 1;
@@ -145,7 +145,7 @@ class HalftoneStage {
   bool IsPrinted() const {
     return page_->spool_type == QXHR_SPOOL_COMMANDS || page_->spool_type == QXHR_SPOOL_STAGED;
   }
-  Result DescribePage(HSCtrl& page, PageImages& images);
+  Result DescribePage(HSCtrl& page);
   Result InitializeInstances();
   Result OpenInstances();
   Result ReadProcessUnit();

@@ -18,17 +18,17 @@ constexpr uint32_t kHalfExpansion = 0x20001;  // no factor: one output pixel for
 
 // --- page start
 
-Result HalftoneStageStacked::StartPage(HSCtrl& page, PageImages& images, const PaperPlace& top) {
+Result HalftoneStageStacked::StartPage(HSCtrl& page, const PaperPlace& top) {
   const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0);
-  if (Result r = CheckPage(page, images, layers)) return r;
+  if (Result r = CheckPage(page, layers)) return r;
   if (static_cast<size_t>(layers) != layer_count_)
     if (Result r = EndInstances()) return r | kFromHalftone;
   layer_count_ = static_cast<size_t>(layers);
-  if (Result r = HalftoneStage::StartPage(page, images, top)) return r;
+  if (Result r = HalftoneStage::StartPage(page, top)) return r;
   return LendBuffers();
 }
 
-Result HalftoneStageStacked::CheckPage(const HSCtrl& page, const PageImages& images, int32_t layers) const {
+Result HalftoneStageStacked::CheckPage(const HSCtrl& page, int32_t layers) const {
   const auto refuse = [&](const std::string& text) {
     return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE, text);
   };
@@ -36,16 +36,13 @@ Result HalftoneStageStacked::CheckPage(const HSCtrl& page, const PageImages& ima
     return refuse(MessageText("%d layers: a page has 1 to %d\n", layers, kMostLayers));
   if (!halftones_) return 0;  // any resolution will do
   const int32_t res_x = store_.IntOr(kParamHalftoneResX, 0), res_y = store_.IntOr(kParamHalftoneResY, 0);
-  for (int32_t c = 0; c < page.conversion_count; ++c) {
-    const IMAGE_INFO& image =
-        images.images[static_cast<size_t>(page.conversions[static_cast<size_t>(c)].image_index)];
-    if (res_y % image.image_res_y != 0)
-      return refuse(MessageText("In layers, rows of %d dpi can't be made of lines of %d dpi\n", res_y,
-                                image.image_res_y));
-    if (image.image_res_x > res_x)
-      return refuse(MessageText("In layers, dots of %d dpi can't be made of pixels of %d dpi\n", res_x,
-                                image.image_res_x));
-  }
+  const PageExtent extent = page.extent();
+  if (res_y % extent.res_y != 0)
+    return refuse(
+        MessageText("In layers, rows of %d dpi can't be made of lines of %d dpi\n", res_y, extent.res_y));
+  if (extent.res_x > res_x)
+    return refuse(
+        MessageText("In layers, dots of %d dpi can't be made of pixels of %d dpi\n", res_x, extent.res_x));
   return 0;
 }
 
@@ -56,7 +53,7 @@ Result HalftoneStageStacked::Initialize(Instances& instances, HTIF_INIT_PARAM in
   init.layer_level = init.layer_level_min = static_cast<int32_t>(layer_count_);
   if (Result r = module_->Initialize(&instances.conversion.handle, &init)) return r;
 
-  std::array<IMAGE_INFO, kMaxImages> images = images_->images;
+  std::array<IMAGE_INFO, kMaxImages> images = images_;
   IMAGE_INFO& image = images[static_cast<size_t>(init.p_conv_info[init.ht_conv_index].image_index)];
   std::vector<int32_t> codes(page_->ht_in_inks.list().begin(), page_->ht_in_inks.list().end());
   if (image.data_type != QXHR_DATA_HALFTONED) {
@@ -206,7 +203,7 @@ HTIF_DO_PARAM HalftoneStageStacked::HandOver(const HTIF_DO_PARAM& lines, const H
 
 // On pages made of single inks the images take turns. Layers go by the images' numbers, masks included.
 bool HalftoneStageStacked::Prints(size_t layer, size_t conversion) const {
-  const auto images = std::span(images_->images).first(static_cast<size_t>(images_->count));
+  const auto images = std::span(images_).first(static_cast<size_t>(page_->image_count));
   const auto picture = std::ranges::find_if(images, IsPicture);
   const int32_t type = (picture == images.end() ? images.begin() : picture)->data_type;
   const bool take_turns = layer_count_ > 1 && (type == QXHR_DATA_INKS || type == QXHR_DATA_MONO);

@@ -13,7 +13,7 @@ class HalftoneStageStacked : public HalftoneStage {
  public:
   HalftoneStageStacked(CPRTInfoSet& store, ApiTrace& trace, Workers& workers)
       : HalftoneStage(store, trace, workers, true) {}
-  Result StartPage(HSCtrl& page, PageImages& images, const PaperPlace& top) override;
+  Result StartPage(HSCtrl& page, const PaperPlace& top) override;
 
  private:
   // What a conversion's instances borrow on one thread. It lies still for the whole page: a line that waits
@@ -27,7 +27,7 @@ class HalftoneStageStacked : public HalftoneStage {
   };
   using Convert = decltype(HalftoneFunctions::DoConvertColor);
 
-  Result CheckPage(const HSCtrl& page, const PageImages& images, int32_t layers) const;
+  Result CheckPage(const HSCtrl& page, int32_t layers) const;
   Result LendBuffers();
   Result SizeLane(Lane& lane, const Instances& instances);
 

@@ -73,7 +73,6 @@ Result JobCtrl::StartPage(HSCtrl& page) {
   next_line_ = 0;
   failed_ = 0;
   end_tried_ = output_ended_ = false;
-  images_ = PageImages(page);
 
   if (Result r = CheckHalftoneResolution()) return r;
   if (Result r = ChooseStage()) return r;
@@ -120,7 +119,7 @@ PaperPlace JobCtrl::PageTop() const {
 }
 
 Result JobCtrl::OpenPage() {
-  if (Result r = stage_->StartPage(*page_, images_, PageTop())) return r;
+  if (Result r = stage_->StartPage(*page_, PageTop())) return r;
   if (Result r = dumps_.OpenPage(*page_, store_, stage_->layers()))
     return LogFailure(trace_, r, "Fail [Debug] file open()\n");
   return output_->StartPage(*page_, stage_->inks(), stage_->plane_indices());
@@ -185,7 +184,7 @@ Result JobCtrl::CloseGap(const BandRecords& band) {
 Result JobCtrl::ReduceSamples(BandRecords& band) {
   for (size_t i = 0; i < band.bitmap_count; ++i) {
     if (HSCtrl::HostSampleBytes(page_->images[i]) == 1) continue;
-    if (Result r = reducers_[i].Reduce(images_.images[i], band.AreaOf(band.bitmaps[i]).band_rect,
+    if (Result r = reducers_[i].Reduce(page_->images[i], band.AreaOf(band.bitmaps[i]).band_rect,
                                        band.bitmaps[i], workers_))
       return r;
   }

@@ -12,7 +12,6 @@
 #include "core/pipeline/halftone_stage.h"
 #include "core/pipeline/job_controller.h"
 #include "core/pipeline/page_dumps.h"
-#include "core/pipeline/page_images.h"
 #include "core/pipeline/sample_reducer.h"
 
 namespace qxhr {
@@ -56,7 +55,6 @@ class JobCtrl : public JobController {
   HSCtrl* page_ = nullptr;
   std::unique_ptr<HalftoneStage> stage_;
   std::unique_ptr<OutputCtrl> output_;
-  PageImages images_;
   int32_t next_line_ = 0;  // behind the last band
 
  private:

@@ -1,6 +1,7 @@
 #include "core/pipeline/job_ctrl_vsl3.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "common/file_io.h"
 #include "core/output/failure.h"
@@ -13,14 +14,12 @@ namespace qxhr {
 Result JobCtrlVsl3::OpenPage() {
   const bool mixes_images = store_.IntOr(kParamSpotColorMode, 0) != 0;
   if (Result r = CheckImages(mixes_images)) return r;
-  if (Result r = pixels_.StartPage(*page_, images_, mixes_images)) return r;
+  if (Result r = pixels_.StartPage(*page_, mixes_images)) return r;
   const bool counts_dots = output_->DotCountOn();
   const bool reads_pixels = pixels_.ink_image() >= 0 && counts_dots;
   if (reads_pixels) DescribeInkPixels();
   if (Result r = stage_->SetHalftoning(counts_dots)) return r | kFromHalftone;
-  if (Result r = stage_->StartPage(reads_pixels ? ink_page_ : *page_, reads_pixels ? ink_images_ : images_,
-                                   PageTop()))
-    return r;
+  if (Result r = stage_->StartPage(reads_pixels ? ink_page_ : *page_, PageTop())) return r;
   if (Result r = PrepareInkLimits()) return r;
   if (Result r = stage_->PublishTables()) return r;
   return output_->StartPage(*page_, stage_->inks(), stage_->plane_indices());
@@ -30,8 +29,8 @@ Result JobCtrlVsl3::OpenPage() {
 Result JobCtrlVsl3::CheckImages(bool mixes_images) const {
   const auto refuse = [&](const char* text) { return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE, text); };
   int32_t colour_images = 0;
-  for (int32_t i = 0; i < images_.count; ++i) {
-    const int32_t type = images_.images[static_cast<size_t>(i)].data_type;
+  for (int32_t i = 0; i < page_->image_count; ++i) {
+    const int32_t type = std::abs(page_->images[static_cast<size_t>(i)].data_type);
     if (type == QXHR_DATA_RGB || type == QXHR_DATA_CMYK) ++colour_images;
     if (type != QXHR_DATA_INKS) continue;
     const CodeList& inks = page_->image_codes[static_cast<size_t>(i)];
@@ -41,7 +40,7 @@ Result JobCtrlVsl3::CheckImages(bool mixes_images) const {
       return refuse("p_image_info->p_data_ch_code is not spupport for VSL3 spot color");
   }
   if (colour_images > 1) return refuse("multiple CMYK or RGB image is not spupport for VSL3");
-  if (images_.count > 1 && !mixes_images)
+  if (page_->image_count > 1 && !mixes_images)
     return refuse("multiple image is not spupport for VSL3(no spot color mode)");
   return 0;
 }
@@ -53,7 +52,6 @@ void JobCtrlVsl3::DescribeInkPixels() {
   ink_page_.AimPointers();
   ink_page_.images[image].data_type = QXHR_DATA_INKS;
   ink_page_.images[image].bytes_for_next_pixel = ink_page_.images[image].data_ch_num;
-  ink_images_ = PageImages(ink_page_);
 }
 
 // In layers, pages of single inks keep to the print mode's ink limit, and get the inks that it makes of

@@ -35,9 +35,7 @@ class JobCtrlVsl3 : public JobCtrl {
   Vsl3PageOutput& raster_;
   RasterPixels pixels_;
   std::vector<InkLayerManager> ink_limits_;  // one a thread; none: the page's inks go out as they came
-  // What the stage halftones on pages made of a single image of inks: the raster's pixels.
-  HSCtrl ink_page_;
-  PageImages ink_images_;
+  HSCtrl ink_page_;  // for pages made of a single image of inks: the stage halftones the raster's pixels
 };
 
 }  // namespace qxhr

@@ -14,12 +14,14 @@ bool IsPicture(const IMAGE_INFO& image) {
   return !HasObjectTypes(image) && !is_mask;
 }
 
-PageImages::PageImages(const HSCtrl& page) : count(page.image_count), images(page.images) {
+std::array<IMAGE_INFO, kMaxImages> ModuleImages(const HSCtrl& page) {
+  std::array<IMAGE_INFO, kMaxImages> images = page.images;
   for (IMAGE_INFO& image : images) {
     if (HSCtrl::HostSampleBytes(image) == 1) continue;
     image.data_type = -image.data_type;
     image.bytes_for_next_pixel = image.data_ch_num;
   }
+  return images;
 }
 
 }  // namespace qxhr

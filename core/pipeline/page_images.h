@@ -1,5 +1,4 @@
-// The page's images as the halftone module sees them: always 8 bits a sample. The host's 16-bit samples are
-// reduced band by band (core/pipeline/sample_reducer.h).
+// What images are to the halftone module.
 #pragma once
 
 #include <array>
@@ -14,12 +13,8 @@ constexpr int32_t kObjectTypeChannel = 3;  // channel code
 bool HasObjectTypes(const IMAGE_INFO& image);
 bool IsPicture(const IMAGE_INFO& image);  // none of these
 
-struct PageImages {
-  PageImages() = default;
-  explicit PageImages(const HSCtrl& page);  // borrows the page's channel codes
-
-  int32_t count = 0;
-  std::array<IMAGE_INFO, kMaxImages> images{};
-};
+// The page's images as the module is told of them: always 8 bits a sample, since the host's 16-bit samples
+// are reduced band by band (core/pipeline/sample_reducer.h). They borrow the page's channel codes.
+std::array<IMAGE_INFO, kMaxImages> ModuleImages(const HSCtrl& page);
 
 }  // namespace qxhr

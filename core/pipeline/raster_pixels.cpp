@@ -1,11 +1,13 @@
 #include "core/pipeline/raster_pixels.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include "common/file_io.h"
 #include "core/output/failure.h"
 #include "core/output/line_compressor.h"
+#include "core/pipeline/page_images.h"
 
 namespace qxhr {
 namespace {
@@ -72,10 +74,12 @@ void CopyWords(const uint8_t* from, int32_t step, uint32_t mask, int32_t count, 
 
 }  // namespace
 
-Result RasterPixels::StartPage(const HSCtrl& page, const PageImages& images, bool mixes_images) {
-  const auto type_of = [&](int32_t image) { return images.images[static_cast<size_t>(image)].data_type; };
+Result RasterPixels::StartPage(const HSCtrl& page, bool mixes_images) {
+  const auto type_of = [&](int32_t image) {
+    return std::abs(page.images[static_cast<size_t>(image)].data_type);
+  };
   std::vector<int32_t> sent;
-  for (int32_t i = 0; i < images.count; ++i) {
+  for (int32_t i = 0; i < page.image_count; ++i) {
     if (type_of(i) == QXHR_DATA_HALFTONED)
       return LogFailure(trace_, QXHR_ERR_PARAM, "VSL3: the printer takes no halftoned images\n");
     if (type_of(i) != QXHR_DATA_MONO) sent.push_back(i);  // those serve halftoning alone

@@ -9,7 +9,6 @@
 #include "common/platform.h"
 #include "core/output/raster_writer.h"
 #include "core/pipeline/band_records.h"
-#include "core/pipeline/page_images.h"
 
 namespace qxhr {
 
@@ -20,7 +19,7 @@ class RasterPixels {
   explicit RasterPixels(ApiTrace& trace) : trace_(trace) {}
 
   // `mixes_images`: pixels have room for several images (parameter 836).
-  Result StartPage(const HSCtrl& page, const PageImages& images, bool mixes_images);
+  Result StartPage(const HSCtrl& page, bool mixes_images);
   // The band's clip. Its samples have 8 bits; band() shows them until the next call.
   Result Pack(const BandRecords& band, Workers& workers);
   const RasterBand& band() const { return band_; }

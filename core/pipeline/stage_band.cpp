@@ -141,9 +141,9 @@ HTIF_DO_PARAM HalftoneStage::DescribeShare(const BandRecords& band, size_t conve
     lines.inputData[c] = bitmap->At(static_cast<size_t>(c), 0, skipped);
     if (image.p_data_ch_code[c] == kObjectTypeChannel) set_intent(lines.inputData[c], *bitmap);
   }
-  for (int32_t i = images_->count - 1; i >= 0; --i) {
+  for (int32_t i = page_->image_count - 1; i >= 0; --i) {
     const BandBitmap* source = band.BitmapOf(i);
-    if (source && HasObjectTypes(images_->images[static_cast<size_t>(i)]))
+    if (source && HasObjectTypes(images_[static_cast<size_t>(i)]))
       set_intent(band.SampleAt(*source, area.band_rect.left, first), *source);
   }
 
