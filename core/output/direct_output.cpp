@@ -1,7 +1,6 @@
 #include "core/output/direct_output.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "common/file_io.h"

@@ -3,8 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "core/output/output_test_bench.h"
 
 namespace qxhr {

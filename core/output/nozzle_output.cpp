@@ -1,6 +1,5 @@
 #include "core/output/nozzle_output.h"
 
-#include <algorithm>
 #include <string>
 
 #include "common/file_io.h"

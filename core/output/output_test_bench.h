@@ -1,7 +1,6 @@
 // For this room's tests: the surroundings of an output object, and a host that writes down what it gets.
 #pragma once
 
-#include <algorithm>
 #include <memory>
 #include <string>
 #include <utility>

@@ -3,7 +3,6 @@
 // instances there are, and how they make rows of lines, is the subclasses' matter.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "common/file_io.h"
-#include "core/pipeline/halftone_stage_normal.h"
 #include "core/pipeline/test_host.h"
 
 namespace qxhr {

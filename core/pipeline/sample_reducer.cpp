@@ -1,6 +1,5 @@
 #include "core/pipeline/sample_reducer.h"
 
-#include <algorithm>
 #include <array>
 #include <span>
 

@@ -2,10 +2,8 @@
 #include <algorithm>
 #include <functional>
 
-#include "common/file_io.h"
 #include "core/output/failure.h"
 #include "core/output/plane_copier.h"
-#include "core/page/api_trace.h"
 #include "core/pipeline/halftone_stage.h"
 
 namespace qxhr {
