@@ -1,6 +1,7 @@
 // The halftone engine's face: an instance is created from the job's records, takes extra values, starts its
 // job once and then serves pages and bands. The halftone module is its only caller. One instance belongs to
-// one thread at a time; instances run side by side. Every operation answers 0 or a decimal code.
+// one thread at a time; instances run side by side. Every operation answers 0 or a decimal code. The module
+// needs a part of it; the other modes and kinds of values are contract all the same.
 #pragma once
 
 #include <array>

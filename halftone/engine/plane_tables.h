@@ -1,6 +1,6 @@
 // The tables of a kModePlaneTables job as plain little-endian bytes: for a caller that separates and
 // halftones by itself. Inks stand in the order of the ink list. Built at job start and kept with the
-// instance.
+// instance. Contract, though no page of the module's asks for them.
 #pragma once
 
 #include <array>
