@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "common/byte_reader.h"
+#include "common/byte_writer.h"
 
 namespace velora {
 namespace {
@@ -64,11 +65,11 @@ std::array<uint8_t, 16> Md5(std::span<const uint8_t> bytes) {
   std::array<uint8_t, 128> tail{};
   *std::copy(bytes.begin(), bytes.end(), tail.begin()) = 0x80;
   const size_t length = bytes.size() < 56 ? 64 : 128;
-  for (size_t i = 0; i < 8; ++i) tail[length - 8 + i] = static_cast<uint8_t>(bits >> (8 * i));
+  qxhr::PutNumber(std::span(tail).subspan(length - 8, 8), static_cast<int64_t>(bits));
   for (size_t at = 0; at < length; at += 64) AddBlock(state, Block(tail.data() + at, 64));
 
   std::array<uint8_t, 16> digest;
-  for (size_t i = 0; i < 16; ++i) digest[i] = static_cast<uint8_t>(state[i / 4] >> (i % 4 * 8));
+  for (size_t i = 0; i < 4; ++i) qxhr::PutNumber(std::span(digest).subspan(4 * i, 4), state[i]);
   return digest;
 }
 

@@ -2,53 +2,31 @@
 
 #include <array>
 #include <stdexcept>
-#include <string_view>
 
+#include "common/byte_reader.h"
+#include "common/byte_writer.h"
 #include "inkconsumption/md5.h"
 #include "inkconsumption/resource_reader.h"
 
 namespace velora {
 namespace {
 
+using qxhr::ByteWriter;
+
 constexpr size_t kHeaderSize = 48;
 constexpr size_t kIndexSize = 16;
 constexpr size_t kDigestSize = 16;
 
-class Writer {
- public:
-  explicit Writer(std::endian order) : order_(order) {}
-
-  template <class T>
-  void Put(T value) {
-    const auto bytes = std::bit_cast<std::array<uint8_t, sizeof(T)>>(value);
-    if (order_ == std::endian::native)
-      bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
-    else
-      bytes_.insert(bytes_.end(), bytes.rbegin(), bytes.rend());
-  }
-  template <class Bytes>
-  void PutBytes(const Bytes& bytes) {
-    bytes_.insert(bytes_.end(), std::begin(bytes), std::end(bytes));
-  }
-  std::vector<uint8_t>& bytes() { return bytes_; }
-
- private:
-  std::endian order_;
-  std::vector<uint8_t> bytes_;
-};
-
 // By the alternatives of ParamDict::Value.
 constexpr uint8_t kEntryTypes[] = {0, 2, 3, 4, 5};
 
-void PutEntry(Writer& w, const InkModelValue& entry) {
-  const auto put_list = [&](const auto& list) {
+void PutEntry(ByteWriter& w, const InkModelValue& entry, std::endian order) {
+  const auto put_list = [&]<class T>(const std::vector<T>& list) {
     if (entry.value.index() >= std::size(kEntryTypes) || list.size() > 255)
       throw std::invalid_argument("no entry can hold this value");
-    w.Put(entry.id);
-    w.Put(kEntryTypes[entry.value.index()]);
-    w.Put(static_cast<uint8_t>(list.size()));
-    w.Put(uint16_t{0});
-    for (const auto element : list) w.Put(element);
+    w.U32(entry.id).U8(kEntryTypes[entry.value.index()]).U8(list.size()).U16(0);
+    for (const T element : list)
+      w.Bytes(std::bit_cast<std::array<uint8_t, sizeof(T)>>(qxhr::FromOrder(element, order)));
   };
   std::visit(put_list, entry.value);
 }
@@ -82,33 +60,19 @@ InkModel SmallestInkModel(int32_t calculator_type, const Ints& channel_codes) {
 }
 
 std::vector<uint8_t> InkResource(const InkModel& model, std::endian order) {
-  constexpr uint32_t kPairs = kHeaderSize + kIndexSize;
-  const uint32_t count = static_cast<uint32_t>(model.size());
-  const uint32_t entries_at = kPairs + 8 + 8 * count;
-  Writer entries(order);
-  for (const InkModelValue& entry : model) PutEntry(entries, entry);
+  constexpr size_t kPairs = kHeaderSize + kIndexSize;
+  const size_t count = model.size(), entries_at = kPairs + 8 + 8 * count;
+  ByteWriter entries(order);
+  for (const InkModelValue& entry : model) PutEntry(entries, entry, order);
 
-  Writer w(order);
-  w.PutBytes(kResourceSignature);
-  w.PutBytes(std::string_view(order == std::endian::big ? "MM" : "II"));
-  w.Put(uint16_t{0});
-  w.Put(static_cast<uint32_t>(entries_at + entries.bytes().size() + kDigestSize));
-  w.Put(uint32_t{0});
-  w.Put(uint32_t{kHeaderSize});
-  w.Put(uint64_t{0});
-  w.Put(uint64_t{0});
-
-  for (const uint32_t field : {0u, kPairs, entries_at, 0u}) w.Put(field);
-
-  w.Put(count);
-  w.Put(uint32_t{0});
-  for (uint32_t i = 0; i < count; ++i) {  // a key and a value for each entry, which nobody reads
-    w.Put(model[i].id);
-    w.Put(i);
-  }
-  w.PutBytes(entries.bytes());
-  w.PutBytes(Md5(w.bytes()));
-  return std::move(w.bytes());
+  ByteWriter w(order);
+  w.Bytes(kResourceSignature).Text(order == std::endian::big ? "MM" : "II").U16(0);
+  w.U32(entries_at + entries.size() + kDigestSize).U32(0).U32(kHeaderSize).Zeros(16);
+  w.U32(0).U32(kPairs).U32(entries_at).U32(0);
+  w.U32(count).U32(0);
+  for (size_t i = 0; i < count; ++i) w.U32(model[i].id).U32(i);  // a key and a value, which nobody reads
+  w.Bytes(entries.bytes());
+  return w.Bytes(Md5(w.bytes())).Take();
 }
 
 }  // namespace velora

@@ -1,8 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstring>
-
+#include "common/byte_writer.h"
 #include "inkconsumption/except.h"
 #include "inkconsumption/md5.h"
 #include "inkconsumption/resource_maker.h"
@@ -30,8 +29,6 @@ std::vector<uint8_t> Signed(std::vector<uint8_t> file) {
   std::copy(digest.begin(), digest.end(), file.end() - 16);
   return file;
 }
-
-void PutU32(std::vector<uint8_t>& file, size_t at, uint32_t value) { std::memcpy(&file[at], &value, 4); }
 
 TEST(Md5, FitsKnownDigestsAroundTheBlockSize) {
   const std::pair<std::string, const char*> cases[] = {
@@ -99,7 +96,7 @@ TEST(Resource, SaysWhatIsWrong) {
            Case{"resource conteins uknown data type.", entries + 4, 0x0106},  // type 6
        }) {
     std::vector<uint8_t> file = good;
-    PutU32(file, c.at, c.value);
+    qxhr::PutNumber(std::span(file).subspan(c.at, 4), c.value);
     EXPECT_EQ(MessageOf(Signed(file)), c.message) << c.at;
   }
 }

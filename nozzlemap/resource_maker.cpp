@@ -5,6 +5,7 @@
 #include <fstream>
 #include <stdexcept>
 
+#include "common/byte_writer.h"
 #include "common/tdff.h"
 
 namespace qxhr {
@@ -12,32 +13,23 @@ namespace {
 
 constexpr int kGroupColours = 0x40;  // between the colour codes of one ink in neighbouring head groups
 
-// Grows the item; numbers have the widths of its format version.
-class Writer {
+// The numbers of an item have the widths of its format version.
+class Writer : public ByteWriter {
  public:
   explicit Writer(int minor) : minor_(minor) {}
   bool From(int minor) const { return minor_ >= minor; }
-  void Put(int64_t value, int bytes) {
-    for (int i = 0; i < bytes; ++i) bytes_.push_back(uint8_t(value >> (8 * i)));
-  }
-  void U8(int64_t value) { Put(value, 1); }
-  void I16(int64_t value) { Put(value, 2); }
-  void I32(int64_t value) { Put(value, 4); }
-  void Wide(int64_t value, int narrow, int since) { Put(value, From(since) ? 4 : narrow); }
-  void Bytes(const std::vector<uint8_t>& bytes) { bytes_.insert(bytes_.end(), bytes.begin(), bytes.end()); }
+  void Wide(int64_t value, size_t narrow, int since) { Number(value, From(since) ? 4 : narrow); }
   template <class Values>
   void List16(const Values& values) {
-    for (const auto value : values) I16(value);
+    for (const auto value : values) U16(value);
   }
   void Packed(const std::vector<int>& values) {
     if (From(9) && !values.empty()) U8(4);
-    for (const int value : values) Put(value, From(9) ? 4 : 2);
+    for (const int value : values) Wide(value, 2, 9);
   }
-  std::vector<uint8_t> Take() { return std::move(bytes_); }
 
  private:
   int minor_;
-  std::vector<uint8_t> bytes_;
 };
 
 template <class Row>
@@ -48,13 +40,13 @@ std::vector<int> Column(const std::vector<Row>& rows, int index) {
 }
 
 void PutRule(Writer& w, const NmRuleModel& rule, bool window) {
-  w.I16(w.From(7) ? rule.code : rule.code / 200 * 20 + rule.code % 200);
-  w.I32(rule.start);
-  w.I32(rule.end);
-  w.I16(rule.feeds.size());
-  w.I16(rule.table_a.size());
-  w.I16(rule.table_b.size());
-  w.I16(!rule.mask_ids.empty());
+  w.U16(w.From(7) ? rule.code : rule.code / 200 * 20 + rule.code % 200);
+  w.U32(rule.start);
+  w.U32(rule.end);
+  w.U16(rule.feeds.size());
+  w.U16(rule.table_a.size());
+  w.U16(rule.table_b.size());
+  w.U16(!rule.mask_ids.empty());
   w.Packed(rule.feeds);
   for (const auto& range : rule.nozzles) w.List16(range);
   w.List16(rule.table_a);
@@ -62,31 +54,31 @@ void PutRule(Writer& w, const NmRuleModel& rule, bool window) {
   w.List16(rule.mask_ids);
   if (!window) return;
   w.U8(rule.window.low_selector);
-  w.I32(rule.window.low);
+  w.U32(rule.window.low);
   w.U8(rule.window.high_selector);
-  w.I32(rule.window.high);
+  w.U32(rule.window.high);
 }
 
 std::vector<uint8_t> ModeRecord(int minor, const NmModeModel& mode) {
   Writer w(minor);
   const bool windows = mode.flags & 1 << 9;
-  w.I16(mode.pitch);
+  w.U16(mode.pitch);
   w.Wide(mode.top_offset, 2, 6);
-  w.I32(mode.rules.size());
-  w.I16(0);
+  w.U32(mode.rules.size());
+  w.U16(0);
   w.Wide(mode.flags, 2, 7);
-  w.I16(mode.query_word);
-  if (mode.flags & 1 << 16) w.I32(mode.shift_range);
-  w.I32(mode.special_scans.size());
+  w.U16(mode.query_word);
+  if (mode.flags & 1 << 16) w.U32(mode.shift_range);
+  w.U32(mode.special_scans.size());
   w.List16(Column(mode.special_scans, 0));
-  for (const auto& scan : mode.special_scans) w.I32(scan[1]);
-  w.I16(mode.bottom.size());
-  w.I16(mode.tail.size());
-  w.I16(mode.exit.size());
+  for (const auto& scan : mode.special_scans) w.U32(scan[1]);
+  w.U16(mode.bottom.size());
+  w.U16(mode.tail.size());
+  w.U16(mode.exit.size());
   for (const NmRuleModel& rule : mode.rules) PutRule(w, rule, windows);
   if (mode.flags & 1 << 6) {
     w.Wide(mode.feed_base, 2, 9);
-    if ((mode.flags & 0x21) == 0x21) w.I16(mode.tail_extra_steps);
+    if ((mode.flags & 0x21) == 0x21) w.U16(mode.tail_extra_steps);
   }
   w.Packed(Column(mode.bottom, 0));
   for (int i = 1; i < (windows ? 5 : 4); ++i) w.List16(Column(mode.bottom, i));
@@ -99,58 +91,58 @@ std::vector<uint8_t> ModeRecord(int minor, const NmModeModel& mode) {
 
 void PutMask(Writer& w, const NmMaskModel& mask) {
   w.Wide(mask.flags, 2, 10);
-  w.I16(mask.rows < 0 ? int(mask.values.size()) : mask.rows);
+  w.U16(mask.rows < 0 ? int(mask.values.size()) : mask.rows);
   if (!(mask.flags & 0x420C)) w.List16(mask.values);
   if (mask.flags & 0x40) {
-    w.I16(mask.width);
+    w.U16(mask.width);
     w.U8(mask.table);
     w.U8(mask.step);
   }
   if (mask.flags & 0x4000) w.List16(mask.range);
   if (mask.flags & 0x200) {
-    w.I16(mask.width);
-    w.Put(mask.table, w.From(7) ? 2 : 1);
+    w.U16(mask.width);
+    w.Number(mask.table, w.From(7) ? 2 : 1);
   }
   if (mask.flags & 0x1000) w.U8(0);
 }
 
 // Layout and ink codes.
 void PutHead(Writer& w, const NmCoreModel& m) {
-  w.I16(m.resolution_y);
-  w.I32(0);
-  w.I16(m.group_nozzles.size());
-  w.I16(m.inks.size());
+  w.U16(m.resolution_y);
+  w.U32(0);
+  w.U16(m.group_nozzles.size());
+  w.U16(m.inks.size());
   w.Wide(0, 2, 9);
   w.Wide(0, 2, 9);
-  if (w.From(3)) w.I16(m.row_kinds.empty() ? 0 : 1 << 5);
+  if (w.From(3)) w.U16(m.row_kinds.empty() ? 0 : 1 << 5);
   const std::pair<size_t, int> lists[] = {{m.base_patterns.size(), 0}, {m.spread_63.size(), 1},
                                           {m.spread_31.size(), 2},     {m.thresholds.size(), 8},
                                           {m.stored_masks.size(), 9},  {m.phase_offsets.size(), 5}};
   int present = 0;
   for (const auto& [count, bit] : lists) present |= (count ? 1 : 0) << bit;
-  w.I16(present);
-  for (int i = 0; i < 3; ++i) w.I32(0);
+  w.U16(present);
+  for (int i = 0; i < 3; ++i) w.U32(0);
   w.List16(m.group_nozzles);
   w.List16(m.group_overlaps);
-  for (size_t i = 0; i < m.inks.size(); ++i) w.I16(0);
+  for (size_t i = 0; i < m.inks.size(); ++i) w.U16(0);
   w.List16(m.row_kinds);
   for (const auto& [count, bit] : lists)
-    if (count) w.I16(count);
+    if (count) w.U16(count);
   for (const auto* patterns : {&m.base_patterns, &m.spread_63, &m.spread_31})
-    for (const uint32_t half : *patterns) w.I32(half);
+    for (const uint32_t half : *patterns) w.U32(half);
   for (const NmMatrixModel& table : m.thresholds) {
     w.U8(table.width);
     w.U8(table.height);
     w.Bytes(table.bytes);
   }
   for (const NmMatrixModel& table : m.stored_masks) {
-    if (w.From(4)) w.I32(0);
+    if (w.From(4)) w.U32(0);
     w.U8(table.width);
-    w.I16(table.height);
+    w.U16(table.height);
     w.Bytes(table.bytes);
   }
   w.Bytes(m.phase_offsets);
-  w.I16(m.inks.size());
+  w.U16(m.inks.size());
   for (const NmInkModel& ink : m.inks) w.U8(ink.code);
   for (const NmInkModel& ink : m.inks) w.U8(ink.colour);
 }
@@ -159,24 +151,24 @@ std::vector<uint8_t> UnitEntry(const NmCoreModel& m) {
   Writer w(m.minor);
   const int sources = std::popcount(m.paper_sources), inks = int(m.inks.size());
   const auto for_sources = [&](int64_t value, int bytes) {
-    for (int i = 0; i < sources; ++i) w.Put(value, bytes);
+    for (int i = 0; i < sources; ++i) w.Number(value, bytes);
   };
-  w.I16(m.resolution_x);
-  w.I16(m.resolution_y);
-  w.I16(m.bits);
-  w.I16(m.fold_cycle);
-  w.I16(m.slices);
-  w.I32(0);
-  w.I16(m.masks.size());
-  w.I16(m.phase_table.size());
-  w.I16(inks);
-  w.I16(m.paper_sources);
-  w.I16((1 << m.modes.size()) - 1);
-  w.I16(m.mask_of_id.size());
+  w.U16(m.resolution_x);
+  w.U16(m.resolution_y);
+  w.U16(m.bits);
+  w.U16(m.fold_cycle);
+  w.U16(m.slices);
+  w.U32(0);
+  w.U16(m.masks.size());
+  w.U16(m.phase_table.size());
+  w.U16(inks);
+  w.U16(m.paper_sources);
+  w.U16((1 << m.modes.size()) - 1);
+  w.U16(m.mask_of_id.size());
   for (const NmMaskModel& mask : m.masks) PutMask(w, mask);
   w.Bytes(m.phase_table);
-  if (m.modes.size() > 3) w.I32(0);
-  if (m.modes.size() > 1) w.Put(0, 8);
+  if (m.modes.size() > 3) w.U32(0);
+  if (m.modes.size() > 1) w.Number(0, 8);
   for_sources(m.top_offset, 4);
   for_sources(0, 1);
   for_sources(m.top_margin, 4);
@@ -186,14 +178,14 @@ std::vector<uint8_t> UnitEntry(const NmCoreModel& m) {
   for_sources(m.flags, 4);
   for (size_t group = 0; group < m.group_nozzles.size(); ++group)
     for (const NmInkModel& ink : m.inks) w.U8(ink.colour + group * kGroupColours);
-  for (const NmInkModel& ink : m.inks) w.I16(ink.nozzle_offset);
+  for (const NmInkModel& ink : m.inks) w.U16(ink.nozzle_offset);
   for (const auto& block : m.blocks) w.Bytes(block);
   const auto mask_of = [&](size_t id) { return id < m.mask_of_id.size() ? m.mask_of_id[id] : int(id); };
   if (m.flags & 1 << 7) {
     const bool by_ink = m.flags & 1 << 10;
-    for (size_t i = 0; i < m.mask_of_id.size() * inks; ++i) w.I16(mask_of(by_ink ? i / inks : i));
+    for (size_t i = 0; i < m.mask_of_id.size() * inks; ++i) w.U16(mask_of(by_ink ? i / inks : i));
   } else {
-    for (size_t i = 0; i < m.masks.size(); ++i) w.I16(mask_of(i));
+    for (size_t i = 0; i < m.masks.size(); ++i) w.U16(mask_of(i));
   }
   for_sources(0, 4);
   for_sources(-1, 4);
@@ -202,8 +194,8 @@ std::vector<uint8_t> UnitEntry(const NmCoreModel& m) {
   for (size_t i = 0; i < m.group_nozzles.size(); ++i) w.U8(1);
   for (int i = 0; i < sources; ++i) {
     for (const NmModeModel& mode : m.modes) {
-      w.I32(mode.key);
-      if (w.From(2)) w.I32(0);
+      w.U32(mode.key);
+      if (w.From(2)) w.U32(0);
     }
   }
   return w.Take();
@@ -211,16 +203,16 @@ std::vector<uint8_t> UnitEntry(const NmCoreModel& m) {
 
 std::vector<uint8_t> CommandEntry(const NmCoreModel& m) {
   Writer w(m.minor);
-  for (int i = 0; i < std::popcount(m.paper_sources); ++i) w.I32(m.head_span);
+  for (int i = 0; i < std::popcount(m.paper_sources); ++i) w.U32(m.head_span);
   w.U8(m.vsl_e);
   w.Wide(m.vsl_m, 1, 2);
   w.U8(m.compression);
-  w.I16(m.vsl_f.size());
-  w.I16(m.base_unit);
-  w.I16(m.resolution_x);
-  w.I16(m.resolution_y);
-  w.I16(m.fire_resolution);
-  w.I16(m.command_flags & ~1);
+  w.U16(m.vsl_f.size());
+  w.U16(m.base_unit);
+  w.U16(m.resolution_x);
+  w.U16(m.resolution_y);
+  w.U16(m.fire_resolution);
+  w.U16(m.command_flags & ~1);
   w.Bytes(m.vsl_f);
   return w.Take();
 }
@@ -255,26 +247,26 @@ void BeginAbovePage(NmCoreModel& model, int lines) {
 
 std::vector<uint8_t> NmCoreModel::Item() const {
   Writer w(minor);
-  w.I16(1);
-  w.I16(minor);
-  w.Bytes(std::vector<uint8_t>(12));
+  w.U16(1);
+  w.U16(minor);
+  w.Zeros(12);
   PutHead(w, *this);
   const auto put_entry = [&](const std::vector<uint8_t>& entry) {
-    w.I16(1);
+    w.U16(1);
     w.Wide(unit, 1, 2);
-    w.I32(entry.size());
+    w.U32(entry.size());
     w.Bytes(entry);
   };
-  w.I32(0);
+  w.U32(0);
   put_entry(UnitEntry(*this));
   std::vector<std::vector<uint8_t>> records;
-  w.I16(modes.size());
+  w.U16(modes.size());
   for (const NmModeModel& mode : modes) {
     records.push_back(ModeRecord(minor, mode));
-    w.I32(mode.key);
-    if (w.From(2)) w.I32(0);
+    w.U32(mode.key);
+    if (w.From(2)) w.U32(0);
   }
-  for (const auto& record : records) w.I32(record.size());
+  for (const auto& record : records) w.U32(record.size());
   for (const auto& record : records) w.Bytes(record);
   put_entry(CommandEntry(*this));
   return w.Take();
@@ -341,10 +333,10 @@ std::vector<uint8_t> SimpleTransformItem(int band_lines, int compression,
                                          const std::vector<NmInkModel>& inks) {
   Writer w(0);
   w.U8(1);
-  w.I32(0);
-  w.I32(band_lines);
+  w.U32(0);
+  w.U32(band_lines);
   w.U8(compression);
-  w.I16(inks.size());
+  w.U16(inks.size());
   for (const NmInkModel& ink : inks) w.U8(ink.code);
   for (const NmInkModel& ink : inks) w.U8(ink.colour);
   return w.Take();
