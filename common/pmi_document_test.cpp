@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "common/instance_files.h"
+#include "common/instance_file_maker.h"
 #include "qxhr/params.h"
 
 namespace qxhr {

@@ -8,7 +8,7 @@
 #include <fstream>
 #include <map>
 
-#include "common/instance_files.h"
+#include "common/instance_file_maker.h"
 #include "inkconsumption/except.h"
 #include "inkconsumption/resource_maker.h"
 

@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "common/instance_files.h"
+#include "common/instance_file_maker.h"
 #include "examples/sample_printer/sample_printer.h"
 #include "qxhr/qxhr.h"
 

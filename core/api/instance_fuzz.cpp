@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "common/ini_file.h"
-#include "common/instance_files.h"
+#include "common/instance_file_maker.h"
 #include "core/params/param_store.h"
 #include "core/params/pmi_resource.h"
 

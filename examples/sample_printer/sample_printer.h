@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "common/instance_files.h"
+#include "common/instance_file_maker.h"
 #include "examples/printed_page/printed_page.h"
 
 namespace qxhr {

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "common/instance_files.h"
+#include "common/instance_file_maker.h"
 #include "common/pmi_document.h"
 
 namespace qxhr {

@@ -1,4 +1,4 @@
-#include "common/instance_files.h"
+#include "common/instance_file_maker.h"
 
 #include <algorithm>
 #include <cstdio>
