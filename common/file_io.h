@@ -1,5 +1,6 @@
 // Files and bounded text, as the core and the modules use them. Paths may carry '/' or '\'. Nothing here
-// throws but for memory.
+// throws but for memory. All of it is contract, the modes without a name too: nothing goes for want of a
+// caller.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,5 @@
 // The frame of every function that crosses a library: nothing thrown inside gets out.
-// The null-handle test and the trace are the room's own; they stand inside `work` or before it.
+// What a null handle answers and the trace are the room's own.
 #pragma once
 
 #include <new>

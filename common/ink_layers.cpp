@@ -29,7 +29,7 @@ constexpr LayerKind kLayerKinds[] = {
 
 using InverseCurve = std::array<double, 258>;
 
-// The level that prints as level 0 to 256 would without dot gain. The last entry continues the curve.
+// The level that prints as level 0 to 256 would without dot gain.
 InverseCurve InvertToneCurve(const ToneCurveModel& model) {
   InverseCurve inverse{};
   int32_t x = 0;
@@ -38,7 +38,7 @@ InverseCurve InvertToneCurve(const ToneCurveModel& model) {
     const double below = model(x - 1);
     inverse[static_cast<size_t>(j)] = x == 255 ? 255 : x - 1 + (j - below) / (model(x) - below);
   }
-  inverse[257] = 4;
+  inverse[257] = 4;  // no level, yet the largest amounts are mixed with it
   return inverse;
 }
 

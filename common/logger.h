@@ -6,7 +6,6 @@
 
 #include "common/file_io.h"
 #include "qxhr/logger.h"
-#include "qxhr/qxhr.h"
 
 namespace qxhr {
 

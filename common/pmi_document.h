@@ -1,6 +1,7 @@
 // Print-mode files: their tags, and the questions that the core asks of one. Everything else (single keys,
 // counts, raw values) is there through root(). All operations answer a TdffError code; TDFF_ERR_NOTSUPPORT
-// means not defined. The file is read once, when it is opened.
+// means not defined. The file is read once, when it is opened. All questions and changes are contract,
+// although the core uses few of them: none goes for want of a caller.
 #pragma once
 
 #include <cstdint>

@@ -6,6 +6,8 @@
 //   if (uint32_t error = file.root().GetValue({0x40000015, id}, value)) return ...;
 //   use(value.data);                                                // or value.Ints(), value.Text()
 //
+// Editing and saving are contract, although pages only read: nothing goes for want of a caller.
+//
 // Writing: TdffImage({TdffTextOf(0x40000001, "JAR"), TdffChunkOf(0x40000015, {TdffBytesOf(id, bytes)})}).
 #pragma once
 

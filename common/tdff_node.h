@@ -1,6 +1,7 @@
 // The items of a container, reached by tag paths. TdffDirectNode reads a container as it lies in memory,
 // TdffChunkNode is a tree that can be changed. Both are owned by a TdffFile (common/tdff.h), through which
-// everybody reads. All operations answer a TdffError code and throw nothing.
+// everybody reads. All operations answer a TdffError code and throw nothing. Changing a tree is contract,
+// although pages only read: nothing goes for want of a caller.
 #pragma once
 
 #include <bit>

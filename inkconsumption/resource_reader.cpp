@@ -34,7 +34,9 @@ struct EntryType {
 constexpr EntryType kEntryTypes[] = {{4, ReadList<int32_t>}, {4, ReadList<int32_t>}, {1, ReadList<uint8_t>},
                                      {1, ReadList<char>},    {4, ReadList<float>},   {8, ReadList<double>}};
 
-// The file's blocks lie where the offsets say; only the digest has its place, after the last entry.
+// The file's blocks lie where the offsets say; only the digest has its place, after the last entry. In the
+// header: the file's length at 20, the index's offset at 28. In the index: those of the pairs at 4, of the
+// entries at 8. Of an entry: identifier, type, number of elements, two bytes without use, the elements.
 std::vector<Entry> ReadEntries(const ByteReader& file) {
   const ByteReader index = file.Slice(file.U32(28), 16);
   const uint64_t pairs = index.U32(4);

@@ -1,5 +1,6 @@
 // One instance of the module: its values, its calculator and its place in the call order. The exports find it
-// behind the host's handle.
+// behind the host's handle. The core sets and asks for 32-bit numbers alone; the other types, the version and
+// the reload are contract all the same.
 #pragma once
 
 #include <cstdint>
