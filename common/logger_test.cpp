@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -12,6 +11,7 @@
 
 #include "common/timing_log.h"
 #include "common/trace_text.h"
+#include "tests/support/temp_folder.h"
 
 namespace qxhr {
 namespace {
@@ -20,11 +20,7 @@ namespace fs = std::filesystem;
 
 class LoggerTest : public testing::Test {
  protected:
-  LoggerTest() {
-    std::string name = testing::TempDir() + "logXXXXXX";
-    root_ = mkdtemp(name.data());
-  }
-  ~LoggerTest() override { fs::remove_all(root_); }
+  LoggerTest() { fs::create_directory(root_); }
 
   void Write(const std::string& name, const std::string& text = {}) {
     std::ofstream(root_ + "/" + name) << text;
@@ -34,7 +30,8 @@ class LoggerTest : public testing::Test {
     return {std::istreambuf_iterator<char>(file), {}};
   }
 
-  std::string root_;
+  const TempFolder folder_;
+  const std::string root_ = folder_.path() + "logs";
   QxhrLogger log_ = {};
 };
 
@@ -148,7 +145,8 @@ TEST(FileText, FormattedTextsFitOrAreEmpty) {
 }
 
 TEST(FileText, PipesAndTooLongFilesAreNotRead) {
-  const std::string path = testing::TempDir() + "whole_file" + std::to_string(getpid());
+  const TempFolder folder;
+  const std::string path = folder.path() + "whole_file";
   std::vector<uint8_t> bytes;
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
   EXPECT_EQ(ReadWholeFile(path, bytes), ReadOutcome::kNoFile);  // nobody writes: waiting would never end
@@ -158,7 +156,6 @@ TEST(FileText, PipesAndTooLongFilesAreNotRead) {
   EXPECT_EQ(bytes, (std::vector<uint8_t>{'a', 'b', 'c'}));
   EXPECT_EQ(ReadWholeFile(path, bytes, 2), ReadOutcome::kNotWhole);
   EXPECT_TRUE(bytes.empty());
-  std::remove(path.c_str());
 }
 
 TEST(FileText, Utf8ToWide) {

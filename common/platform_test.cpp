@@ -5,7 +5,8 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <filesystem>
+
+#include "tests/support/temp_folder.h"
 
 namespace qxhr {
 namespace {
@@ -45,7 +46,8 @@ TEST(Paths, BothSeparatorsWork) {
 }
 
 TEST(Folders, OnlyOnesThatNobodyElseCanWriteAreTrusted) {
-  const std::string root = testing::TempDir() + "trusted" + std::to_string(getpid());
+  const TempFolder folder;
+  const std::string root = folder.path() + "trusted";
   ASSERT_EQ(mkdir(root.c_str(), 0700), 0);
   EXPECT_TRUE(IsTrustedFolder(root));
   EXPECT_TRUE(IsTrustedFolder(root + "/"));
@@ -56,7 +58,6 @@ TEST(Folders, OnlyOnesThatNobodyElseCanWriteAreTrusted) {
   ASSERT_EQ(chmod(root.c_str(), 0777), 0);
   EXPECT_FALSE(IsTrustedFolder(root));
   EXPECT_FALSE(IsTrustedFolder(root + "/none"));
-  std::filesystem::remove_all(root);
 }
 
 }  // namespace

@@ -4,11 +4,11 @@
 #include <unistd.h>
 
 #include <cmath>
-#include <cstdio>
 #include <string>
 
 #include "common/byte_writer.h"
 #include "tests/support/read_everything.h"
+#include "tests/support/temp_folder.h"
 
 namespace qxhr {
 namespace {
@@ -242,12 +242,13 @@ TEST(Tdff, TreesCanBeChanged) {
 }
 
 TEST(Tdff, OnlyTreesAreSavedAndKeepTheirVersion) {
-  const std::string path = testing::TempDir() + "container" + std::to_string(getpid());
+  const TempFolder folder;
+  const std::string path = folder.path() + "container";
   TdffFile file;
   Bytes image = kLittle;
   image[7] = 2;  // version 2.0
   EXPECT_EQ(file.OpenFile(path), TDFF_ERR_FILE_OPEN);
-  EXPECT_EQ(file.OpenFile(testing::TempDir()), TDFF_ERR_FILE_OPEN);
+  EXPECT_EQ(file.OpenFile(folder.path()), TDFF_ERR_FILE_OPEN);
   ASSERT_EQ(file.OpenMemory(image), 0u);
   EXPECT_EQ(file.SaveFile(path), TDFF_ERR_NOTSUPPORT);
   EXPECT_EQ(file.root().RemoveItem({1}), TDFF_ERR_NOTSUPPORT);
@@ -263,7 +264,6 @@ TEST(Tdff, OnlyTreesAreSavedAndKeepTheirVersion) {
   EXPECT_EQ(file.OpenFile(path), TDFF_ERR_FILE_READ);
   EXPECT_EQ(file.OpenMemory(TdffImage({TdffArrayOf<double>(1, kTdffDouble, {1})}), TdffMode::kEdit),
             TDFF_ERR_ALLOC_MEM);
-  std::remove(path.c_str());
 }
 
 }  // namespace

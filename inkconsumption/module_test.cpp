@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <climits>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -11,24 +10,13 @@
 #include "common/instance_file_maker.h"
 #include "inkconsumption/except.h"
 #include "inkconsumption/resource_maker.h"
+#include "tests/support/temp_folder.h"
 
 namespace velora {
 namespace {
 
 using ::testing::ElementsAre;
 using ::testing::MatchesRegex;
-
-class Folder {
- public:
-  Folder() : path_(std::filesystem::temp_directory_path() / "inkXXXXXX") {
-    if (!mkdtemp(path_.data())) throw std::runtime_error("no temporary folder");
-  }
-  ~Folder() { std::filesystem::remove_all(path_); }
-  const std::string& path() const { return path_; }
-
- private:
-  std::string path_;
-};
 
 // An instance with its resource file. Values for the model are added to it, those for the host are set.
 class Host {
@@ -41,7 +29,7 @@ class Host {
   }
   ~Host() { VlDeleteInstance(handle_); }
 
-  std::string resource() const { return folder_.path() + "/ink.bin"; }
+  std::string resource() const { return folder_.path() + "ink.bin"; }
   void WriteResource(const InkModel& model) const {
     ASSERT_TRUE(qxhr::WriteWholeFile(resource(), InkResource(model)));
   }
@@ -85,7 +73,7 @@ class Host {
   }
 
  private:
-  Folder folder_;
+  const qxhr::TempFolder folder_;
   void* handle_ = nullptr;
   int32_t created_;
 };
@@ -381,7 +369,7 @@ TEST(InkModule, RefusesWhatItCannotUse) {
 }
 
 TEST(InkLog, HoldsAWarningOrErrorALineInAFolderOfItsUser) {
-  Folder folder;
+  const qxhr::TempFolder folder;
   const auto files = [&] {
     std::vector<std::string> paths;
     for (const auto& entry : std::filesystem::directory_iterator(folder.path()))

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <fstream>
 
 #include "common/byte_reader.h"
 #include "nozzlemap/api_log.h"
@@ -258,9 +257,9 @@ TEST(Engine, AppliesOnlyTheSettingsOfItsVersion) {
 
 // Someone else's tools read these lines.
 TEST(Engine, TracesTheAnswersThatItGives) {
-  const auto path = std::filesystem::temp_directory_path() / ("nozzlemap_trace_" + std::to_string(getpid()));
+  const TempFolder folder;
   QxhrLogger log{};
-  std::strcpy(log.file_prefix, path.c_str());
+  std::strcpy(log.file_prefix, folder.path().c_str());
   log.flags = kLogModuleApi;
   CNmApiLog trace;
   trace.Open(&log);
@@ -290,15 +289,12 @@ TEST(Engine, TracesTheAnswersThatItGives) {
   const std::string record =
       "\t CorrectLowerPosition = 1\n\t StartRaster = 2\n\t PositioningGap = 3\n\t Upper = 4\n\t Lower = 5\n"
       "\t AutoLower = 6\n";
-  const std::string file = path.string() + "API_NM1.log";
-  std::ifstream stream(file);
-  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(stream), {}),
+  EXPECT_EQ(folder.Read("API_NM1.log"),
             get + "ZERO_STARTJOB\n" + record + end + get + "ZERO_STARTPAGE\n" + record + end + get +
                 "MINIMUM_LENGTH\n\t Minimum Length = 5\n" + end + get +
                 "SWITCHING_POSITION\n\t num = 2\n\t p_switching_position = 6 7 \n" + end + get +
                 "USE_HEAD\n\t num = 2\n\t p_enable = 01 00 \n" + end + set +
                 "UNITRASTER\n\t Unit Raster  = 5\n" + end + set + "MINIMUM_LENGTH\n\t Length  = 5\n" + end);
-  std::filesystem::remove(file);
 }
 
 // --- Heads that not every printer has ---

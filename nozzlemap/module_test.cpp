@@ -1,6 +1,6 @@
 // The module's five functions as the core calls them: exact commands of small pages, page after page on one
 // handle, and everything that is refused.
-#include <fstream>
+#include <filesystem>
 #include <memory>
 #include <thread>
 
@@ -331,9 +331,8 @@ TEST(Module, HeadsPrintSideBySide) {
   TestHost first({{256, item}}, true);
   first.Print(page, {0}, 100);
   QxhrLogger log{};
-  const std::string errors =
-      (std::filesystem::temp_directory_path() / ("nozzlemap_errors_" + std::to_string(getpid()))).string();
-  std::strcpy(log.error_log_path, errors.c_str());
+  const TempFolder folder;
+  std::strcpy(log.error_log_path, (folder.path() + "errors.log").c_str());
   std::vector<std::unique_ptr<TestHost>> hosts;
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i)
@@ -349,19 +348,16 @@ TEST(Module, HeadsPrintSideBySide) {
   for (std::thread& thread : threads) thread.join();
   for (auto& host : hosts) EXPECT_EQ(host->commands, first.commands);
   EXPECT_NE(std::string(log.last_error).find("10121"), std::string::npos);
-  std::filesystem::remove(errors);
 }
 
 TEST(Module, WritesItsTraceOnlyWhenAsked) {
-  const auto folder = std::filesystem::temp_directory_path() / ("nozzlemap_log_" + std::to_string(getpid()));
-  std::filesystem::create_directory(folder);
-  const auto file = folder / "x_API_NM1.log";
+  const TempFolder folder;
   DotPage page = PageOf({{1, 2}}), wide = PageOf({{1, 2, 3}});
   {
     TestHost host({{256, PackedHead()}, {300, PackedHead()}}, true);
-    std::strcpy(host.log.file_prefix, (folder / "x_").c_str());
+    std::strcpy(host.log.file_prefix, (folder.path() + "x_").c_str());
     host.Print(page, {0}, 1);
-    EXPECT_FALSE(std::filesystem::exists(file));
+    EXPECT_FALSE(std::filesystem::exists(folder.path() + "x_API_NM1.log"));
     host.log.flags = kLogModuleApi;
     host.log.enabled = 1;
     host.Set(838, 300);
@@ -372,8 +368,7 @@ TEST(Module, WritesItsTraceOnlyWhenAsked) {
     host.Print(page, {0}, 1);
     EXPECT_EQ(NMIF_DoNozzleMap(host.handle, nullptr), 0x0A000000u);
   }
-  std::ifstream stream(file);
-  const std::string text{std::istreambuf_iterator<char>(stream), {}};
+  const std::string text = folder.Read("x_API_NM1.log");
   size_t at = 0;
   for (const char* line :
        {"[NMIF_Initialize]\n", "\n\t\t p_base_info\n", "\t[NM_GetResourceDataSize]\n",
@@ -384,7 +379,6 @@ TEST(Module, WritesItsTraceOnlyWhenAsked) {
     at = text.find(line, at);
     ASSERT_NE(at, std::string::npos) << line << "in\n" << text;
   }
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -3,11 +3,9 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
-#include <filesystem>
 #include <map>
 #include <random>
 #include <string>
@@ -16,6 +14,7 @@
 #include "examples/printed_page/printed_page.h"
 #include "nozzlemap/resource_maker.h"
 #include "qxhr/nmif.h"
+#include "tests/support/temp_folder.h"
 
 namespace qxhr {
 
@@ -48,12 +47,8 @@ class TestHost {
  public:
   // A page as wide as its rows, printed at the resolution of its image.
   TestHost(const std::map<int32_t, std::vector<uint8_t>>& items, bool core_job) {
-    static int files = 0;
-    path_ = (std::filesystem::temp_directory_path() /
-             ("nozzlemap_" + std::to_string(getpid()) + "_" + std::to_string(++files) + ".nmr"))
-                .string();
-    WriteNozzleContainer(path_, items);
-    SetText(266, path_);
+    WriteNozzleContainer(folder_.path() + "heads.nmr", items);
+    SetText(266, folder_.path() + "heads.nmr");
     Set(314, core_job ? 1 : 0);
     for (const int id : {512, 513}) Set(id, 720);
     for (const int id : {770, 771}) Set(id, 720);
@@ -64,7 +59,6 @@ class TestHost {
   }
   ~TestHost() {
     if (handle) NMIF_Terminate(handle);
-    std::filesystem::remove(path_);
   }
 
   void Set(int id, int32_t value, int32_t type = 1) {
@@ -173,7 +167,7 @@ class TestHost {
     int32_t type, count, element_size;
     std::vector<uint8_t> bytes;
   };
-  std::string path_;
+  const TempFolder folder_;
   std::map<int32_t, Entry> params_;
   IMAGE_INFO image_{};
   BASE_INFO base_{};

@@ -20,7 +20,7 @@ std::vector<uint8_t> FileBytes(const std::string& path) {
 }
 
 // The file that stands in for the damaged one.
-std::string BadPath() { return SampleFolder() + "/bad"; }
+std::string BadPath() { return SampleFolder() + "bad"; }
 
 void WriteDamaged(std::vector<uint8_t> bytes, Damage damage) {
   std::filesystem::remove(BadPath());
@@ -50,7 +50,7 @@ TEST(DamagedFiles, TheCodeAndTheLogTellWhichOne) {
     const char* text;
   };
   constexpr uint32_t kNone = 0;
-  const std::string log = SampleFolder() + "/log";
+  const std::string log = SampleFolder() + "log";
   for (const Case& c : {
            Case{"PM", "modes.pmi", kMissing, QXHR_ERR_FILE_OPEN, kNone, "PMI path or PMI file"},
            Case{"PM", "modes.pmi", kEmpty, QXHR_ERR_FILE_TYPE, kNone, "PMI path or PMI file"},
@@ -82,7 +82,7 @@ TEST(DamagedFiles, TheCodeAndTheLogTellWhichOne) {
     SCOPED_TRACE(testing::Message() << c.key << " " << c.file << ", damage " << c.damage);
     std::filesystem::remove_all(log);
     std::filesystem::create_directory(log);
-    WriteDamaged(FileBytes(SampleFolder() + "/" + c.file), c.damage);
+    WriteDamaged(FileBytes(SampleFolder() + c.file), c.damage);
     SampleHost host({.settings = {{c.key, "./bad"}, {"OR", "./log"}}});
     EXPECT_EQ(host.created, c.created);
     if (c.created == 0) {
@@ -105,7 +105,7 @@ TEST(DamagedFiles, ChangedBytesDoNoHarm) {
   for (const auto& [key, file] :
        {std::pair("PM", "modes.pmi"), std::pair("HR", "halftone.tdf"), std::pair("MR", "nozzles.tdf"),
         std::pair("CR", "commands.bin"), std::pair("AR", "ink.bin")}) {
-    const std::vector<uint8_t> good = FileBytes(SampleFolder() + "/" + file);
+    const std::vector<uint8_t> good = FileBytes(SampleFolder() + file);
     for (int i = 0; i < 40; ++i) {
       std::vector<uint8_t> bytes = good;
       for (int changes = 1 + i % 3; changes > 0; --changes)

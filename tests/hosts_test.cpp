@@ -187,8 +187,8 @@ TEST(Hosts, HundredPagesTakeNoMoreMemoryThanTen) {
 TEST(Hosts, AFailedInkEstimateKeepsNothingFromPrinting) {
   SampleHost without({.mode = kMode});
   without.Print(Picture(), {200});
-  WriteWholeFile(SampleFolder() + "/three_inks.bin", velora::InkResource(velora::SmallestInkModel(
-                                                         0, {kSampleBlack, kSampleCyan, kSampleMagenta})));
+  WriteWholeFile(SampleFolder() + "three_inks.bin", velora::InkResource(velora::SmallestInkModel(
+                                                        0, {kSampleBlack, kSampleCyan, kSampleMagenta})));
   SampleHost host({.mode = kMode, .settings = {{"AR", "./three_inks.bin"}}});
   host.Set(SampleHost::kEstimateInk, 1);
   Image picture = Picture();

@@ -1,8 +1,6 @@
 // The four libraries as a host finds them: they load by path, export every function by name, and unload.
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "common/platform.h"
 
 namespace qxhr {

@@ -88,7 +88,7 @@ TEST(Output, GroupsPrintOneOverTheOtherOrAreRefused) {
   for (const uint8_t layer : {uint8_t{0}, kSecondTime})
     for (uint8_t i = 0; i < 4; ++i)
       inks.push_back({uint8_t(i | layer), uint8_t(kSampleInks[i].letter | layer), 0});
-  WriteNozzleContainer(SampleFolder() + "/layers.tdf",
+  WriteNozzleContainer(SampleFolder() + "layers.tdf",
                        {{kSimpleTransformItem, SimpleTransformItem(16, 3, inks)}});
   Image stripes(kWidth, kHeight, 3, [](int x, int y, int) { return x / 9 % 2 && y > 8 ? 0 : 255; }),
       lines(kWidth, kHeight, 3, [](int x, int y, int) { return x < 80 && y / 7 % 2 ? 0 : 255; });
@@ -107,7 +107,7 @@ TEST(Output, GroupsPrintOneOverTheOtherOrAreRefused) {
     modes.Define(IntParam(kParamOutGroupCount, 2));
     modes.Define(IntParam(kParamMergeOutputGroups, c.merged));
     modes.Define(IntParam(kParamHeadCount, c.heads));
-    WriteWholeFile(SampleFolder() + "/groups.pmi", modes.Image());
+    WriteWholeFile(SampleFolder() + "groups.pmi", modes.Image());
     SampleHost host(
         {.mode = {SampleMode::kScreening, 1, c.interleaved},
          .threads = 2,

@@ -233,7 +233,7 @@ TEST(Pages, APageThatCantStartLeavesTheLastOneWhole) {
     if (mode.number == broken.number())
       for (TdffValue& value : mode.values)
         if (value.tag == kParamNozzleMapResourceId) value = TdffIntsOf(value.tag, {9});
-  WriteWholeFile(SampleFolder() + "/broken.pmi", modes.Image());
+  WriteWholeFile(SampleFolder() + "broken.pmi", modes.Image());
 
   SampleHost host({.mode = kInterleaved, .settings = {{"PM", "./broken.pmi"}}});
   host.Set(SampleHost::kBannerMode, 1);

@@ -135,7 +135,7 @@ TEST(SoftEdges, CanBeSeenInTheLogFolder) {
   host.Print(stroke);
 
   std::vector<uint8_t> pixels;
-  for (const auto& file : std::filesystem::directory_iterator(SampleFolder() + "/log"))
+  for (const auto& file : std::filesystem::directory_iterator(SampleFolder() + "log"))
     if (file.path().string().ends_with("GEO_MERGE_IMG.raw")) ReadWholeFile(file.path(), pixels);
   ASSERT_EQ(pixels.size(), 8u * 6 * 4);
   std::vector<int> black;
@@ -270,7 +270,7 @@ TEST(SoftEdges, AreRefusedWithAText) {
       modes.Define(*c.definition);
     else
       std::erase_if(modes.definitions, [&](const ParamIDInfo& info) { return info.id == c.param; });
-    WriteWholeFile(SampleFolder() + "/soft.pmi", modes.Image());
+    WriteWholeFile(SampleFolder() + "soft.pmi", modes.Image());
     SampleHost host({.mode = kSoftEdges,
                      .spool_type = QXHR_SPOOL_DIRECT_6,
                      .settings = {{"PM", "./soft.pmi"}, {"OR", "./log"}}});

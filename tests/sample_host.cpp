@@ -1,35 +1,22 @@
 #include "tests/sample_host.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
-#include <filesystem>
+
+#include "tests/support/temp_folder.h"
 
 namespace qxhr {
 namespace {
 
-class ProcessFolder {
- public:
-  ProcessFolder() : path_(std::filesystem::temp_directory_path() / ("sample" + std::to_string(getpid()))) {
-    std::filesystem::create_directories(path_);
-    WriteSamplePrinter(path_, QXHR_LIB_DIR);
-  }
-  ~ProcessFolder() {
-    std::error_code ignored;
-    std::filesystem::remove_all(path_, ignored);
-  }
-  const std::string& path() const { return path_; }
-
- private:
-  std::string path_;
+struct SamplePrinterFolder : TempFolder {
+  SamplePrinterFolder() { WriteSamplePrinter(path(), QXHR_LIB_DIR); }
 };
 
 }  // namespace
 
 const std::string& SampleFolder() {
-  static const ProcessFolder folder;
+  static const SamplePrinterFolder folder;
   return folder.path();
 }
 
@@ -40,7 +27,7 @@ SampleHost::SampleHost(const HostSetup& setup) : SampleHost(Unset()) {
   settings.insert(settings.end(), {{"HT_ThreadNum", std::to_string(setup.threads)},
                                    {"NM_SpoolBufferSize", std::to_string(setup.ring_megabytes)}});
   static std::atomic<int> hosts = 0;
-  const std::string path = SampleFolder() + "/host" + std::to_string(++hosts) + ".ini";
+  const std::string path = SampleFolder() + "host" + std::to_string(++hosts) + ".ini";
   WriteWholeFile(path, SampleSettings(QXHR_LIB_DIR, settings));
   const bool takes_bands =
       setup.spool_type == QXHR_SPOOL_INK_AMOUNTS || setup.spool_type == QXHR_SPOOL_HALFTONE;

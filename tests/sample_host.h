@@ -39,7 +39,7 @@ struct Image {
   }
 };
 
-// The sample printer's files in a folder of this process, written once.
+// The sample printer's files in a folder of this process, written once. With its '/'.
 const std::string& SampleFolder();
 
 struct HostSetup {

@@ -87,7 +87,7 @@ TEST(Vsl3, InkPlanesOf16BitsGetAColourTable) {
   PrintModeFile modes = SampleVsl3PrintModes();
   modes.Define(IntParam(kParamInkPlanes16Bit, 1));
   modes.Define(IntParam(kParamSpotColorMode, 1));
-  const std::string path = SampleFolder() + "/wide_inks.pmi";
+  const std::string path = SampleFolder() + "wide_inks.pmi";
   WriteWholeFile(path, modes.Image());
   int32_t cmyk = QXHR_CH_CMYK, cyan = kSampleCyan, all = QXHR_INKS_ALL;
   const IMAGE_INFO picture{600, 600, 64, 64, QXHR_DATA_CMYK, 1, &cmyk, 4};

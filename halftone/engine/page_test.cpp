@@ -1,8 +1,6 @@
 // Whole pages through the engine: from resources to dots, on flat colours whose dots can be counted by hand.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "common/platform.h"
 #include "halftone/engine/engine.h"
 #include "halftone/engine/grid.h"

@@ -1,7 +1,6 @@
 // The readers of the engine's resource formats, and what a damaged resource does to a job start.
 #include <gtest/gtest.h>
 
-#include <memory>
 #include <set>
 
 #include "common/table_codec.h"

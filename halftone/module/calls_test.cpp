@@ -37,8 +37,8 @@ TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
       {"no resource set", [](TestHost& h) { h.Remove(kParamPrintModeIndex); }, 0x0A000000, ""},
       {"no brightness", [](TestHost& h) { h.Remove(kParamBrightness); }, 0x03000000,
        "HT: color control parameter error"},
-      {"no resource file", [](TestHost& h) { h.SetText(kParamHalftoneResource, h.path("none")); }, 0x7F10EA63,
-       "HT: Halftone Module StartJob Error(60003:0)"},
+      {"no resource file", [](TestHost& h) { h.SetText(kParamHalftoneResource, h.folder.path() + "none"); },
+       0x7F10EA63, "HT: Halftone Module StartJob Error(60003:0)"},
       {"no such output type", [](TestHost& h) { h.Set(kParamOutputType, 21); }, 0x7F104E28,
        "HT: Halftone Module Initialize Error(20008:0)"},
       {"adjustment for white ink", [](TestHost& h) { h.Set(kParamLutAdjust, 1); }, 0x7F10C36F, ""},
@@ -61,7 +61,7 @@ TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
       {"added resources without their file",
        [](TestHost& h) {
          h.Set(kParamPrintModeIndex, 100000001);
-         h.SetText(kParamSecondPrintModeFolder, h.path(""));
+         h.SetText(kParamSecondPrintModeFolder, h.folder.path());
        },
        0x0C000000, "HT: resource initialize error"},
       {"odd scale", [](TestHost& h) { h.Set(kParamHalftoneResX, 420); }, 0x03000000,
@@ -300,7 +300,7 @@ TEST(HalftoneCalls, ASetsOwnFileReplacesSingleResources) {
     ++used;
     EXPECT_TRUE(result == 0x7F10EA63 || result == 0x7F10EA65) << replaced;
     host.Set(kParamPrintModeIndex, 100000001);
-    host.SetText(kParamSecondPrintModeFolder, host.path("."));
+    host.SetText(kParamSecondPrintModeFolder, host.folder.path() + ".");
     host.WriteFile("qxmc_rsp100000001.tdf", MakeHalftoneFile({{replaced, bytes}}));
     EXPECT_TRUE(host.Print(grey, {16}) == expected) << replaced;
   }
@@ -343,7 +343,7 @@ TEST(HalftoneCalls, TheTraceTellsEveryCallAndItsResult) {
   TestHost host(16, 4);
   host.TurnLogOn(0);
   host.Print(Flat(16, 4, {0, 0, 0}), {3, 4});
-  EXPECT_EQ(host.ReadFile("log_API_HT1.log"), "");
+  EXPECT_EQ(host.folder.Read("log_API_HT1.log"), "");
   host.log.flags = kLogModuleApi;
   host.Set(kParamGamma, 100);  // needs a new engine
   host.Print(Flat(16, 4, {0, 0, 0}), {3, 4});
@@ -352,7 +352,7 @@ TEST(HalftoneCalls, TheTraceTellsEveryCallAndItsResult) {
   host.Remove(kParamSourceInksetAll);
   host.Initialize();
   // The failure before ended the first object.
-  const std::string trace = host.ReadFile("log_API_HT1.log") + host.ReadFile("log_API_HT2.log");
+  const std::string trace = host.folder.Read("log_API_HT1.log") + host.folder.Read("log_API_HT2.log");
   for (const char* line :
        {"[HTIF_Initialize]\n", "\t[OZR_CPR_Halftone]\n", "\t return_code = 0h(0)\n\n",
         "\t[OZR_CPR_GetDefaultValue]\n\t\t return_code = 0h(0)\n\n",

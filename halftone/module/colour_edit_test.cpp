@@ -216,7 +216,7 @@ TEST(ColourEdit, AFailureTellsTheTableAndKeepsNothing) {
     EXPECT_EQ(host.Initialize(), 0x7F10EA63u);
     EXPECT_EQ(host.handle, nullptr);
     EXPECT_STREQ(host.log.last_error, c.message);
-    EXPECT_NE(host.ReadFile("errors.log").find("HT: Halftone Module StartJob Error(60003:0)"),
+    EXPECT_NE(host.folder.Read("errors.log").find("HT: Halftone Module StartJob Error(60003:0)"),
               std::string::npos);
     EXPECT_EQ(host.Record(), nullptr);
     host.Set(kParamCalibrationMatches, 0);
@@ -240,7 +240,7 @@ TEST(ColourEdit, ALimitTakesAFirstPassOverTheTables) {
     host.TurnLogOn(kLogModuleApi);
     ASSERT_EQ(host.Initialize(), 0u);
     EXPECT_EQ(host.Record()->inks.ink_count, c.inks);
-    const std::string trace = host.ReadFile("log_API_HT1.log");
+    const std::string trace = host.folder.Read("log_API_HT1.log");
     EXPECT_NE(trace.find("LOG:CResourceEdit was created\n"), std::string::npos);
     std::string notes;
     for (size_t at = 0; (at = trace.find("LOG:", at)) != std::string::npos; ++at)

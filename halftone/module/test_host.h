@@ -2,11 +2,8 @@
 // and the way of its bands through the exported functions.
 #pragma once
 
-#include <unistd.h>
-
 #include <cstring>
 #include <deque>
-#include <filesystem>
 #include <fstream>
 #include <stdexcept>
 #include <string>
@@ -16,6 +13,7 @@
 #include "core/params/param_table.h"
 #include "halftone/engine/resource_maker.h"
 #include "qxhr/htif.h"
+#include "tests/support/temp_folder.h"
 
 namespace qxhr {
 
@@ -49,16 +47,12 @@ class TestHost {
  public:
   // An RGB image at the output's resolution, four inks, one bit per dot, screening.
   TestHost(int32_t width, int32_t height, const ResourceMap& resources = MakeHalftoneSet()) {
-    static int folders = 0;
-    folder_ = std::filesystem::temp_directory_path() /
-              ("htmodule_" + std::to_string(getpid()) + "_" + std::to_string(++folders));
-    std::filesystem::create_directory(folder_);
     params_.Reset();
     Define(kParamInkOrder, kParamUint08Array);
     Define(kParamEditRecord, kParamUint08Array);
     params_.GetItem(kParamEditRecord)->limits.empty_allowed = true;
     WriteFile("halftone.tdff", MakeHalftoneFile(resources));
-    SetText(kParamHalftoneResource, path("halftone.tdff"));
+    SetText(kParamHalftoneResource, folder.path() + "halftone.tdff");
     Set(kParamPrintModeIndex, 1);
     SetList(kParamInksetRgb, {0, 1, 2});
     SetList(kParamInksetCmyk, {4, 5, 6, 7});
@@ -85,22 +79,13 @@ class TestHost {
     init.p_conv_info = &conversion;
     init.ht_mode = kHtModeHalftone;
   }
-  ~TestHost() {
-    HTIF_Terminate(handle);
-    std::error_code ignored;
-    std::filesystem::remove_all(folder_, ignored);
-  }
+  ~TestHost() { HTIF_Terminate(handle); }
   TestHost(const TestHost&) = delete;
   TestHost& operator=(const TestHost&) = delete;
 
-  std::string path(const std::string& name) const { return folder_ / name; }
   void WriteFile(const std::string& name, const std::vector<uint8_t>& bytes) const {
-    std::ofstream(path(name), std::ios::binary)
+    std::ofstream(folder.path() + name, std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  }
-  std::string ReadFile(const std::string& name) const {
-    std::ifstream file(path(name), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
   }
 
   void Set(int32_t id, int32_t value) { SetList(id, {value}, kParamSint32); }
@@ -125,8 +110,8 @@ class TestHost {
   void TurnLogOn(uint32_t flags) {
     log.enabled = 1;
     log.flags = flags;
-    std::strcpy(log.file_prefix, path("log_").c_str());
-    std::strcpy(log.error_log_path, path("errors.log").c_str());
+    std::strcpy(log.file_prefix, (folder.path() + "log_").c_str());
+    std::strcpy(log.error_log_path, (folder.path() + "errors.log").c_str());
     init.log = &log;
   }
 
@@ -243,6 +228,7 @@ class TestHost {
     return page;
   }
 
+  const TempFolder folder;
   void* handle = nullptr;
   HTIF_INIT_PARAM init{};
   std::array<IMAGE_INFO, 12> images{};
@@ -289,7 +275,6 @@ class TestHost {
     return init.ht_image_info_num++;
   }
 
-  std::filesystem::path folder_;
   ParamTable params_;
   std::vector<CCC> channels_;
   std::deque<int32_t> channel_values_, plane_codes_;

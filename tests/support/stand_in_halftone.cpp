@@ -1,6 +1,5 @@
 // Stand-in for the halftone module; stand_in.h says what it does.
 #include <cmath>
-#include <memory>
 
 #include "common/param_reader.h"
 #include "qxhr/htif.h"
