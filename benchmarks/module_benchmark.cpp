@@ -22,7 +22,7 @@ std::vector<uint8_t> Picture(int32_t width, int32_t height) {
 
 // A plane beside the colours that leaves every second column to the conversion or to its first ink.
 enum Plane { kNoPlane, kChannel, kSwitches };
-void AddPlane(TestHost& host, int64_t plane) {
+void AddPlane(HalftoneHost& host, int64_t plane) {
   std::vector<uint8_t> bytes(static_cast<size_t>(host.image.image_size_x * host.image.image_size_y));
   for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = i % 2;
   if (plane == kChannel) host.AddChannel(bytes, 1);
@@ -31,7 +31,7 @@ void AddPlane(TestHost& host, int64_t plane) {
   host.SetSwitches({{1, 0, 200, 1}});
 }
 
-void HalftoneOverAndOver(benchmark::State& state, TestHost& host, HTIF_DO_PARAM band) {
+void HalftoneOverAndOver(benchmark::State& state, HalftoneHost& host, HTIF_DO_PARAM band) {
   std::vector<uint8_t> rows(8 * 2 * kWidth / 8 * 4);
   int64_t lines = 0;
   for (auto _ : state) {
@@ -49,7 +49,7 @@ void HalftoneBand(benchmark::State& state) {
   constexpr int32_t kLines = 128;
   const auto resolution = static_cast<int32_t>(state.range(0));
   const int32_t width = kWidth * resolution / 600;
-  TestHost host(width, kLines);
+  HalftoneHost host(width, kLines);
   host.Set(kParamHalftoneType, static_cast<int32_t>(state.range(1)));
   host.image.image_res_x = host.image.image_res_y = resolution;
   host.image.data_ch_num = host.image.bytes_for_next_pixel = 4;
@@ -70,7 +70,7 @@ void LayeredBand(benchmark::State& state) {
   constexpr int32_t kLines = 128, kInks = 4;
   const auto resolution = static_cast<int32_t>(state.range(0));
   const int32_t width = kWidth * resolution / 600;
-  TestHost host(width, kLines);
+  HalftoneHost host(width, kLines);
   host.image.image_res_x = host.image.image_res_y = resolution;
   host.image.data_ch_num = host.image.bytes_for_next_pixel = 4;
   AddPlane(host, state.range(2));
@@ -104,7 +104,7 @@ BENCHMARK(LayeredBand)
 // layer.
 void InkBand(benchmark::State& state) {
   constexpr int32_t kLines = 128;
-  TestHost host(kWidth, kLines);
+  HalftoneHost host(kWidth, kLines);
   host.UseInkPlanes();
   if (state.range(0) > 0) {
     host.SetList(kParamSourceInksetColor, {200, 201, 202});
@@ -128,7 +128,7 @@ BENCHMARK(InkBand)
 // twice as long as one. range 0: worker threads, range 1: input channels, range 2: how tables are edited
 enum Edit { kNoEdit, kCalibrated, kLimited, kCalibratedAndLimited };
 void StartPage(benchmark::State& state) {
-  TestHost host(kWidth, 16);
+  HalftoneHost host(kWidth, 16);
   if (state.range(1) == 4) host.UseCmyk();
   host.SetList(kParamEditTables1, {kRgbTable, kCmykTable});
   host.SetList(kParamSourceInksetColor, host.inks);

@@ -10,9 +10,9 @@
 #include "common/byte_reader.h"
 #include "nozzlemap/api_log.h"
 #include "nozzlemap/core_job.h"
+#include "nozzlemap/nozzle_map_host.h"
 #include "nozzlemap/record_writer.h"
 #include "nozzlemap/resource_maker.h"
-#include "nozzlemap/test_host.h"
 
 namespace qxhr {
 namespace {

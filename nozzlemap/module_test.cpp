@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "common/table_codec.h"
-#include "nozzlemap/test_host.h"
+#include "nozzlemap/nozzle_map_host.h"
 
 namespace qxhr {
 namespace {
@@ -22,8 +22,8 @@ std::vector<uint8_t> Hex(const std::string& text) {
   return bytes;
 }
 
-TestHost SimpleHost(const std::vector<NmInkModel>& inks = kOneInk, int band_lines = 4) {
-  return TestHost({{kSimpleTransformItem, SimpleTransformItem(band_lines, 0, inks)}}, false);
+NozzleMapHost SimpleHost(const std::vector<NmInkModel>& inks = kOneInk, int band_lines = 4) {
+  return NozzleMapHost({{kSimpleTransformItem, SimpleTransformItem(band_lines, 0, inks)}}, false);
 }
 
 NmCoreModel SmallHead(int top_offset = -4) {
@@ -40,7 +40,7 @@ DotPage PageOf(const std::vector<std::vector<uint8_t>>& lines) {
 
 TEST(Module, SimpleTransformSendsItsBandsAsTheyAre) {
   DotPage page = PageOf({{0x80, 1}, {0, 0}, {0, 0x10}, {0, 0}});
-  TestHost host = SimpleHost();
+  NozzleMapHost host = SimpleHost();
   ASSERT_EQ(host.StartPage(16, 4, {0}), 0u);
   EXPECT_EQ(host.band_height, 4);
   ASSERT_EQ(host.Band(page, 0, 4), 0u);
@@ -53,7 +53,7 @@ TEST(Module, SimpleTransformSendsItsBandsAsTheyAre) {
   for (const auto& [offsets, header] :
        {std::pair{std::vector<int32_t>{}, "1B 69 4B 04 01 02 00 04 00 02 08 00 00 00 "},
         {{3}, "1B 69 4B 04 01 02 00 04 00 05 08 00 00 00 "}}) {
-    TestHost headed = SimpleHost();
+    NozzleMapHost headed = SimpleHost();
     headed.Set(814, 1);
     headed.SetList(863, offsets);
     ASSERT_EQ(headed.StartPage(16, 4, {0}, 2), 0u);
@@ -65,7 +65,7 @@ TEST(Module, SimpleTransformSendsItsBandsAsTheyAre) {
 
 TEST(Module, SimpleTransformStepsOverBlankBands) {
   DotPage page = PageOf({{0, 0}, {0, 0}, {0, 0}, {0, 0}, {0, 0}, {1, 0}});
-  TestHost host = SimpleHost();
+  NozzleMapHost host = SimpleHost();
   ASSERT_EQ(host.StartPage(16, 6, {0}), 0u);
   ASSERT_EQ(host.Band(page, 0, 4), 0u);
   ASSERT_EQ(host.Band(page, 5, 1), 0u);  // line 4 is left out
@@ -81,12 +81,12 @@ TEST(Module, CoreJobWritesAScanAsSoonAsItsLinesAreThere) {
   const std::string scans =
       "1B 69 07 00 01 02 00 05 00 00 00 00 00 80 00 20 00 00 00 0D 1B 28 76 04 00 05 00 00 00 "
       "1B 69 07 00 01 02 00 05 00 40 00 00 00 00 00 00 00 00 00 0D ";
-  TestHost host({{256, SmallHead().Item()}}, true);
+  NozzleMapHost host({{256, SmallHead().Item()}}, true);
   host.Print(page, {0}, 1);
   EXPECT_EQ(host.commands, Hex(set_up + scans));
 
   // The head waits 96 lines above where the first scan begins.
-  TestHost far({{256, SmallHead(-100).Item()}}, true);
+  NozzleMapHost far({{256, SmallHead(-100).Item()}}, true);
   far.Print(page, {0}, 1);
   EXPECT_EQ(far.commands, Hex(set_up + "1B 28 76 04 00 60 00 00 00 " + scans));
 }
@@ -95,7 +95,7 @@ TEST(Module, PagesOnOneHandlePrintLikeTheFirst) {
   for (const bool core : {false, true}) {
     SCOPED_TRACE(core ? "core job" : "simple transform");
     const auto item = core ? SmallHead().Item() : SimpleTransformItem(4, 0, kOneInk);
-    TestHost host({{core ? 256 : kSimpleTransformItem, item}}, core);
+    NozzleMapHost host({{core ? 256 : kSimpleTransformItem, item}}, core);
     DotPage page = DotPage::Random(5, 30, 1, 1), wide = DotPage::Random(9, 41, 1, 2);
     host.Print(page, {0}, 100);
     const auto first = host.commands;
@@ -158,7 +158,7 @@ TEST(Module, TakesAsManyInksAsThePageHas) {
   } cases[] = {{true, 1, {0, 1}}, {false, 1, {0, 1}}, {false, 2, {0}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << (c.core ? "core job, " : "simple transform, ") << c.groups);
-    TestHost host({{256, model.Item()}, {kSimpleTransformItem, simple}}, c.core);
+    NozzleMapHost host({{256, model.Item()}, {kSimpleTransformItem, simple}}, c.core);
     host.Set(791, 2);  // what the print mode allows
     host.groups = c.groups;
     host.Print(page, c.codes, 7);
@@ -189,10 +189,10 @@ TEST(Module, ContinuousPaperGoesOnFromPageToPage) {
                                            {{24, 63}, {40, 50}},  // wider than the paper
                                            {{24, 63}, {24, 50, 256, 1}, {24, 50}},
                                            {{24, 68}, {24, 50, 257, 0, 4}, {24, 41}, {24, 41, 257, 1, 3}}}) {
-      TestHost host({{256, model.Item()},
-                     {257, longer.Item()},
-                     {kSimpleTransformItem, SimpleTransformItem(16, 0, inks)}},
-                    core);
+      NozzleMapHost host({{256, model.Item()},
+                          {257, longer.Item()},
+                          {kSimpleTransformItem, SimpleTransformItem(16, 0, inks)}},
+                         core);
       host.Set(777, 1);
       host.Set(775, 3);
       host.paper_width = 24;
@@ -228,7 +228,7 @@ TEST(Module, ContinuousPaperGoesOnFromPageToPage) {
 }
 
 TEST(Module, WritesTheGeometryForTheCommands) {
-  TestHost host = SimpleHost();
+  NozzleMapHost host = SimpleHost();
   host.Set(2318, 0);
   host.Set(770, 720);
   host.Set(771, 1200);
@@ -240,7 +240,7 @@ TEST(Module, WritesTheGeometryForTheCommands) {
   EXPECT_EQ(host.SetFlag(2339), 1);
   EXPECT_EQ(host.SetFlag(2319), 0);
 
-  TestHost core({{256, SmallHead().Item()}}, true);
+  NozzleMapHost core({{256, SmallHead().Item()}}, true);
   core.Set(515, 30);
   core.Set(528, 50);
   ASSERT_EQ(core.StartPage(16, 400, {0}), 0u);
@@ -251,7 +251,7 @@ TEST(Module, WritesTheGeometryForTheCommands) {
   // The printer counts both sides of the paper in units of the resolution down.
   NmCoreModel wide_dots = SmallHead();
   wide_dots.resolution_x = wide_dots.fire_resolution = 1440;
-  TestHost unequal({{256, wide_dots.Item()}}, true);
+  NozzleMapHost unequal({{256, wide_dots.Item()}}, true);
   unequal.paper_width = 5950;
   ASSERT_EQ(unequal.StartPage(16, 400, {0}), 0u);
   EXPECT_EQ(unequal.Get(2334), 5950);
@@ -261,27 +261,28 @@ TEST(Module, WritesTheGeometryForTheCommands) {
 TEST(Module, RefusesWhatItCannotPrint) {
   struct Case {
     const char* name;
-    void (*spoil)(TestHost&);
+    void (*spoil)(NozzleMapHost&);
     uint32_t result;
   };
-  for (const Case& c : {Case{"no resource file named", [](TestHost& h) { h.Remove(266); }, 0x0A000000},
-                        {"no resolution", [](TestHost& h) { h.Remove(771); }, 0x7F000000},
-                        {"resolution 0", [](TestHost& h) { h.Set(770, 0); }, 0x7F000000},
-                        {"no page resolution", [](TestHost& h) { h.Set(513, 0); }, 0x7F000000},
-                        {"no dot size", [](TestHost& h) { h.Remove(1568); }, 0x7F000000},
-                        {"too many inks", [](TestHost& h) { h.groups = 33; }, kEngine | 10111},
-                        {"no such file", [](TestHost& h) { h.SetText(266, "/nowhere/x"); }, kEngine | 20801},
-                        {"no such item", [](TestHost& h) { h.Set(838, 5); }, kEngine | 20801},
-                        {"no such unit", [](TestHost& h) { h.Set(816, 9); }, kEngine | 20101},
-                        {"no such paper", [](TestHost& h) { h.Set(849, 1); }, kEngine | 20102}}) {
-    TestHost host({{256, SmallHead().Item()}}, true);
+  for (const Case& c :
+       {Case{"no resource file named", [](NozzleMapHost& h) { h.Remove(266); }, 0x0A000000},
+        {"no resolution", [](NozzleMapHost& h) { h.Remove(771); }, 0x7F000000},
+        {"resolution 0", [](NozzleMapHost& h) { h.Set(770, 0); }, 0x7F000000},
+        {"no page resolution", [](NozzleMapHost& h) { h.Set(513, 0); }, 0x7F000000},
+        {"no dot size", [](NozzleMapHost& h) { h.Remove(1568); }, 0x7F000000},
+        {"too many inks", [](NozzleMapHost& h) { h.groups = 33; }, kEngine | 10111},
+        {"no such file", [](NozzleMapHost& h) { h.SetText(266, "/nowhere/x"); }, kEngine | 20801},
+        {"no such item", [](NozzleMapHost& h) { h.Set(838, 5); }, kEngine | 20801},
+        {"no such unit", [](NozzleMapHost& h) { h.Set(816, 9); }, kEngine | 20101},
+        {"no such paper", [](NozzleMapHost& h) { h.Set(849, 1); }, kEngine | 20102}}) {
+    NozzleMapHost host({{256, SmallHead().Item()}}, true);
     c.spoil(host);
     std::strcpy(host.error, "an earlier failure's");
     EXPECT_EQ(host.StartPage(16, 4, {0}), c.result) << c.name;
     EXPECT_EQ(host.handle, nullptr) << c.name;
     EXPECT_EQ(std::string(host.error).empty(), (c.result & kEngine) != kEngine) << c.name;
   }
-  TestHost host({{256, SmallHead().Item()}}, true);
+  NozzleMapHost host({{256, SmallHead().Item()}}, true);
   EXPECT_EQ(host.StartPage(16, 4, {9}), kEngine | 10121) << "an ink that the printer hasn't got";
   ASSERT_EQ(host.StartPage(16, 4, {0}), 0u);
   EXPECT_EQ(NMIF_MoveDown(host.handle, 3, 0), 0x7F000000u);
@@ -294,7 +295,7 @@ TEST(Module, RefusesWhatItCannotPrint) {
 TEST(Module, RefusesResourcesThatEndEarly) {
   const auto core = SharedLinesModel({{0, 7, 0}}).Item(), simple = SimpleTransformItem(4, 0, kOneInk);
   const auto refuses = [](int32_t id, const std::vector<uint8_t>& item, size_t length) {
-    TestHost host({{id, {item.begin(), item.begin() + length}}}, id == 256);
+    NozzleMapHost host({{id, {item.begin(), item.begin() + length}}}, id == 256);
     return host.StartPage(16, 30, {0}) != 0 && !host.handle;
   };
   for (size_t length = 0; length < core.size(); ++length) ASSERT_TRUE(refuses(256, core, length)) << length;
@@ -311,14 +312,14 @@ Bytes PackedHead() {
 TEST(Module, UnpacksAPackedResource) {
   const Bytes packed = PackedHead();
   DotPage page = DotPage::Random(3, 40, 1, 5);
-  TestHost host({{300, packed}}, true);
+  NozzleMapHost host({{300, packed}}, true);
   host.Set(838, 300);
   host.Print(page, {0}, 100);
   ExpectPrinted(page, host.commands, SmallHead().Head(), {7});
 
   std::vector<uint8_t> damaged = packed;
   damaged.resize(packed.size() / 2);
-  TestHost spoiled({{256, damaged}}, true);
+  NozzleMapHost spoiled({{256, damaged}}, true);
   EXPECT_EQ(spoiled.StartPage(16, 4, {0}) & 0xFFF00000, kEngine);
   EXPECT_EQ(spoiled.handle, nullptr);
 }
@@ -328,15 +329,15 @@ TEST(Module, UnpacksAPackedResource) {
 TEST(Module, HeadsPrintSideBySide) {
   const std::vector<uint8_t> item = SmallHead().Item();
   DotPage page = DotPage::Random(5, 300, 1, 1);
-  TestHost first({{256, item}}, true);
+  NozzleMapHost first({{256, item}}, true);
   first.Print(page, {0}, 100);
   QxhrLogger log{};
   const TempFolder folder;
   std::strcpy(log.error_log_path, (folder.path() + "errors.log").c_str());
-  std::vector<std::unique_ptr<TestHost>> hosts;
+  std::vector<std::unique_ptr<NozzleMapHost>> hosts;
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i)
-    hosts.push_back(std::make_unique<TestHost>(std::map<int32_t, Bytes>{{256, item}}, true));
+    hosts.push_back(std::make_unique<NozzleMapHost>(std::map<int32_t, Bytes>{{256, item}}, true));
   for (auto& host : hosts) {
     threads.emplace_back([&, h = host.get()] {
       DotPage own = page;
@@ -354,7 +355,7 @@ TEST(Module, WritesItsTraceOnlyWhenAsked) {
   const TempFolder folder;
   DotPage page = PageOf({{1, 2}}), wide = PageOf({{1, 2, 3}});
   {
-    TestHost host({{256, PackedHead()}, {300, PackedHead()}}, true);
+    NozzleMapHost host({{256, PackedHead()}, {300, PackedHead()}}, true);
     std::strcpy(host.log.file_prefix, (folder.path() + "x_").c_str());
     host.Print(page, {0}, 1);
     EXPECT_FALSE(std::filesystem::exists(folder.path() + "x_API_NM1.log"));

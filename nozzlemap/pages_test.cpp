@@ -1,6 +1,6 @@
 // Whatever goes in comes out: every page, printed through the module and read back from its commands, shows
 // the dot rows that went in, each dot once.
-#include "nozzlemap/test_host.h"
+#include "nozzlemap/nozzle_map_host.h"
 
 namespace qxhr {
 namespace {
@@ -11,7 +11,7 @@ const std::vector<uint8_t> kCodes = {0, 1, 2, 3}, kColours = {0x4B, 0x43, 0x4D, 
 TEST(Pages, SimpleTransformPrintsEveryDot) {
   for (const int compression : {0, 3, -2}) {
     for (const int bits : {1, 2}) {
-      TestHost host({{kSimpleTransformItem, SimpleTransformItem(16, compression, kInks)}}, false);
+      NozzleMapHost host({{kSimpleTransformItem, SimpleTransformItem(16, compression, kInks)}}, false);
       for (const int lines : {1, 15, 16, 17, 100}) {
         SCOPED_TRACE(testing::Message()
                      << "compression " << compression << ", " << bits << " bits, " << lines);
@@ -32,7 +32,7 @@ struct Case {
 
 // Prints pages of many lengths, cut in different ways.
 void PrintAll(const Case& c) {
-  TestHost host({{256, c.model.Item()}}, true);
+  NozzleMapHost host({{256, c.model.Item()}}, true);
   std::vector<uint8_t> codes, colours;
   for (const NmInkModel& ink : c.model.inks) {
     codes.push_back(ink.code);
@@ -89,7 +89,7 @@ TEST(Pages, EveryFormatVersionPrintsAlike) {
   DotPage page = DotPage::Random(22, 60, 1, 1);
   std::vector<uint8_t> newest;
   for (model.minor = 10; model.minor >= 0; --model.minor) {
-    TestHost host({{256, model.Item()}}, true);
+    NozzleMapHost host({{256, model.Item()}}, true);
     host.Print(page, {0}, 60);
     if (newest.empty()) newest = host.commands;
     EXPECT_EQ(host.commands, newest) << "version 1." << model.minor;
@@ -304,7 +304,7 @@ TEST(Pages, EndWhereTheHostEndsThem) {
   for (const bool roll : {true, false}) {
     for (NmCoreModel model : {lead_out, exit, InterleavedModel({{0, 0x4B, 0}}, 1, 1)}) {
       model.paper_sources = 1 | 1 << 3;
-      TestHost host({{256, model.Item()}}, true);
+      NozzleMapHost host({{256, model.Item()}}, true);
       if (roll) host.Set(775, 3);
       for (int length = 60; length < 70; ++length) {
         SCOPED_TRACE(testing::Message() << (roll ? "roll, " : "sheet, ") << length << " lines");
@@ -328,7 +328,7 @@ TEST(Pages, LeaveOutNozzlesThatTheHeadHasNot) {
   model.modes[0].rules = {Rule(1, 0, -21, {5}, {0, 5}), Rule(2, -20, 0, {5, 5, 5}, {0, 0}),
                           Rule(5, 0, 0, {5}, {0, 5})};
   model.modes[0].rules[1].nozzles[2] = {-5, 5};
-  TestHost host({{256, model.Item()}}, true);
+  NozzleMapHost host({{256, model.Item()}}, true);
   DotPage page = DotPage::Random(22, 60, 1, 1);
   host.Print(page, {0}, 60);
 }

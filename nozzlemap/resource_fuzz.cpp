@@ -1,6 +1,6 @@
 // Damaged resources, and a short page printed with whatever is accepted: no crash, no endless loop, no memory
 // that the file's size doesn't justify.
-#include "nozzlemap/test_host.h"
+#include "nozzlemap/nozzle_map_host.h"
 
 namespace qxhr {
 namespace {
@@ -57,7 +57,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   std::vector<uint8_t> item = items[index];
   for (size_t i = 2; i + 2 < size; i += 3) item[(data[i] | data[i + 1] << 8) % item.size()] = data[i + 2];
   const int inks = index == 2 ? 1 : 2;
-  qxhr::TestHost host({{index == 0 ? qxhr::kSimpleTransformItem : 256, item}}, index != 0);
+  qxhr::NozzleMapHost host({{index == 0 ? qxhr::kSimpleTransformItem : 256, item}}, index != 0);
   qxhr::DotPage page = qxhr::DotPage::Random(5, data[1] % 64 + 1, inks, 1);
   std::vector<uint8_t> codes = {0, 1};
   codes.resize(inks);

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "halftone/engine/hand_made_job.h"
 #include "halftone/engine/planes.h"
-#include "halftone/engine/test_job.h"
 
 namespace qxhr {
 namespace {
@@ -16,7 +16,7 @@ int GreyNode(const OzrResourceSet& set, size_t inks, size_t i, size_t ink) {
 }
 
 TEST(ColourSetup, OneInkTakesItsCurveFromTheGreyAxis) {
-  const OzrResourceSet set = TestJob(0).Build();
+  const OzrResourceSet set = HandMadeJob(0).Build();
   EXPECT_EQ(GreyNode(set, 1, 0, 0), 255);
   EXPECT_EQ(GreyNode(set, 1, 63, 0), 0);
   EXPECT_EQ(GreyNode(set, 1, 31, 0), 95);  // position 134
@@ -32,7 +32,7 @@ TEST(ColourSetup, WhitePrintChoosesTheInks) {
        {Case{0, {253, 255}, {253, 255}}, Case{1, {253, 255}, {0, 0}}, Case{3, {253, 255}, {253, 0}},
         Case{4, {0, 0}, {253, 255}}, Case{5, {0, 0}, {253, 0}}}) {
     SCOPED_TRACE(c.output_type);
-    TestJob job(12);
+    HandMadeJob job(12);
     job.job.params.w_print_output = c.output_type;
     const OzrResourceSet set = job.Build();
     for (size_t i = 0; i < 2; ++i) {
@@ -50,7 +50,7 @@ TEST(ColourSetup, FullInkStaysFullAtEveryDoubleGamma) {
   for (const Case& c :
        {Case{{100, 100}, 255}, Case{{300, 100}, 255}, Case{{50, 300}, 255}, Case{{99, 99}, 252}}) {
     SCOPED_TRACE(std::to_string(c.gamma.at_0) + " " + std::to_string(c.gamma.at_255));
-    TestJob job(1);
+    HandMadeJob job(1);
     job.context.lut.colour_gamma = c.gamma;
     const OzrResourceSet set = job.Build();
     EXPECT_NEAR(GreyNode(set, 4, 63, 0), c.full, 1);
@@ -60,7 +60,7 @@ TEST(ColourSetup, FullInkStaysFullAtEveryDoubleGamma) {
 }
 
 TEST(ColourSetup, SixteenBitPlanesHoldTheSameColours) {
-  TestJob narrow(1), wide(1);
+  HandMadeJob narrow(1), wide(1);
   wide.job.setting.InkElement = 2;
   const OzrResourceSet bytes = narrow.Build(), words = wide.Build();
   for (size_t i = 0; i < 64; ++i) {
@@ -73,47 +73,47 @@ TEST(ColourSetup, SixteenBitPlanesHoldTheSameColours) {
 TEST(ColourSetup, RefusesTablesThatTheKernelsWouldLeave) {
   struct Case {
     const char* name;
-    std::function<void(TestJob&)> damage;
+    std::function<void(HandMadeJob&)> damage;
   };
-  const auto list = [](TestJob& job, size_t at, int32_t value) {
+  const auto list = [](HandMadeJob& job, size_t at, int32_t value) {
     for (int i = 0; i < 64; ++i) job.context.lut.node_positions.push_back(i * 255 / 63);
     job.context.lut.node_positions[at] = value;
   };
   EXPECT_NO_THROW(({
-    TestJob good(1);
+    HandMadeJob good(1);
     list(good, 0, 0);
     good.Build();
   }));
   for (const Case& c : {
-           Case{"nodes end early", [](TestJob& j) { j.nodes.pop_back(); }},
-           Case{"list starts late", [&](TestJob& j) { list(j, 0, 1); }},
-           Case{"list falls", [&](TestJob& j) { list(j, 30, 5); }},
-           Case{"list ends early", [&](TestJob& j) { list(j, 63, 254); }},
-           Case{"list passes the end", [&](TestJob& j) { list(j, 62, 256); }},
-           Case{"list leaves the numbers below", [&](TestJob& j) { list(j, 30, INT32_MIN); }},
+           Case{"nodes end early", [](HandMadeJob& j) { j.nodes.pop_back(); }},
+           Case{"list starts late", [&](HandMadeJob& j) { list(j, 0, 1); }},
+           Case{"list falls", [&](HandMadeJob& j) { list(j, 30, 5); }},
+           Case{"list ends early", [&](HandMadeJob& j) { list(j, 63, 254); }},
+           Case{"list passes the end", [&](HandMadeJob& j) { list(j, 62, 256); }},
+           Case{"list leaves the numbers below", [&](HandMadeJob& j) { list(j, 30, INT32_MIN); }},
            Case{"list leaves the numbers above",
-                [&](TestJob& j) {
+                [&](HandMadeJob& j) {
                   list(j, 30, INT32_MAX);
                   j.job.setting.InkElement = 2;
                 }},
            Case{"short list",
-                [&](TestJob& j) {
+                [&](HandMadeJob& j) {
                   j.context.lut.node_positions = {0, 255};
                 }},
-           Case{"other inks", [](TestJob& j) { j.context.lut.grid->ink_codes[0] = 5; }},
-           Case{"no double gamma", [](TestJob& j) { j.context.lut.colour_gamma.at_255 = 0; }},
-           Case{"CMYK input", [](TestJob& j) { j.kind = 4, j.grid_size = 32; }},
-           Case{"duty above four times", [](TestJob& j) { j.job.params.multi_duty[0] = 4097; }},
+           Case{"other inks", [](HandMadeJob& j) { j.context.lut.grid->ink_codes[0] = 5; }},
+           Case{"no double gamma", [](HandMadeJob& j) { j.context.lut.colour_gamma.at_255 = 0; }},
+           Case{"CMYK input", [](HandMadeJob& j) { j.kind = 4, j.grid_size = 32; }},
+           Case{"duty above four times", [](HandMadeJob& j) { j.job.params.multi_duty[0] = 4097; }},
        }) {
     SCOPED_TRACE(c.name);
-    TestJob job(1);
+    HandMadeJob job(1);
     c.damage(job);
     EXPECT_THROW(job.Build(), BadResource);
   }
 }
 
 TEST(ColourSetup, EqualJobsShareTheirTable) {
-  TestJob one(1), same(1), other(1);
+  HandMadeJob one(1), same(1), other(1);
   other.job.color_adj.contrast = 10;
   const OzrResourceSet set = one.Build();
   EXPECT_EQ(same.Build().colors, set.colors);
@@ -121,7 +121,7 @@ TEST(ColourSetup, EqualJobsShareTheirTable) {
 }
 
 TEST(ColourSetup, GreyJobsPrintTheInksOfTheMonoToneTable) {
-  TestJob job(1);
+  HandMadeJob job(1);
   job.MakeGrey();
   const OzrResourceSet set = job.Build();
   EXPECT_EQ(set.grey->rows[200 * 4], 200 * 256);

@@ -6,9 +6,9 @@
 
 #include "common/crc32.h"
 #include "halftone/engine/grid.h"
+#include "halftone/engine/hand_made_job.h"
 #include "halftone/engine/instance.h"
 #include "halftone/engine/resource_maker.h"
-#include "halftone/engine/test_job.h"
 
 namespace qxhr {
 namespace {
@@ -118,7 +118,7 @@ TEST(PlaneTables, EveryFormHasItsExactBytes) {
   struct Case {
     const char* name;
     int32_t output_type, bits;
-    std::function<void(TestJob&, OZR_CPR_JOB_SETTING&)> change;
+    std::function<void(HandMadeJob&, OZR_CPR_JOB_SETTING&)> change;
     size_t size;
     uint32_t checksum;
   };
@@ -172,7 +172,7 @@ TEST(PlaneTables, EveryFormHasItsExactBytes) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
-    TestJob job(c.output_type, c.bits);
+    HandMadeJob job(c.output_type, c.bits);
     job.job.mode = kModePlaneTables;
     job.context.lut.node_positions = {0, 100, 255};
     c.change(job, job.job.setting);
@@ -184,7 +184,7 @@ TEST(PlaneTables, EveryFormHasItsExactBytes) {
 }
 
 TEST(PlaneTables, RefuseScreensAndInputCurvesOfOtherSizes) {
-  TestJob job(1);
+  HandMadeJob job(1);
   job.job.mode = kModePlaneTables;
   job.job.setting.InkElement = 2;
   job.context.lut.node_positions = {0, 255};

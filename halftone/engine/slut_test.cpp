@@ -5,10 +5,10 @@
 
 #include "common/crc32.h"
 #include "halftone/engine/grid.h"
+#include "halftone/engine/hand_made_job.h"
 #include "halftone/engine/ink_sets.h"
 #include "halftone/engine/resource_maker.h"
 #include "halftone/engine/slut_reader.h"
-#include "halftone/engine/test_job.h"
 
 namespace qxhr {
 namespace {
@@ -351,11 +351,11 @@ TEST(Slut, EveryFormHasItsExactBytes) {
   struct Case {
     const char* name;
     int32_t output_type, bits;
-    std::function<void(TestJob&, OZR_CPR_JOB_SETTING&)> change;
+    std::function<void(HandMadeJob&, OZR_CPR_JOB_SETTING&)> change;
     size_t size;
     uint32_t checksum;
   };
-  const auto device_inks = [](TestJob& job, auto&) { job.kind = 0; };
+  const auto device_inks = [](HandMadeJob& job, auto&) { job.kind = 0; };
   const Case cases[] = {
       {"colours on the resource's nodes", 1, 1, [](auto& job, auto&) { job.nodes[50] = 7; }, 3436,
        0x539A8603},
@@ -422,7 +422,7 @@ TEST(Slut, EveryFormHasItsExactBytes) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
-    TestJob job(c.output_type, c.bits);
+    HandMadeJob job(c.output_type, c.bits);
     job.job.mode = kModeSlut;
     c.change(job, job.job.setting);
     const OzrResourceSet set = job.Build();

@@ -3,8 +3,8 @@
 
 #include "common/tdff.h"
 #include "halftone/engine/resource_maker.h"
+#include "halftone/module/halftone_host.h"
 #include "halftone/module/ht_engine.h"
-#include "halftone/module/test_host.h"
 
 namespace qxhr {
 namespace {
@@ -21,29 +21,30 @@ TEST(HalftoneCalls, NullHandlesAreRefused) {
 TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
   struct Case {
     const char* name;
-    void (*prepare)(TestHost& host);
+    void (*prepare)(HalftoneHost& host);
     uint32_t result;
     const char* message;
   };
   static int32_t custom_value = 1;
   static QXHR_CUSTOM_PARAM custom = {624, 1, &custom_value};
   const Case cases[] = {
-      {"no source inks", [](TestHost& h) { h.Remove(kParamSourceInksetAll); }, 0x05000000,
+      {"no source inks", [](HalftoneHost& h) { h.Remove(kParamSourceInksetAll); }, 0x05000000,
        "HT: GetValue(INKSET_ALL(src)) inkcode can't get"},
-      {"no printer inks", [](TestHost& h) { h.Remove(kParamPrintInksetAll); }, 0x05000000,
+      {"no printer inks", [](HalftoneHost& h) { h.Remove(kParamPrintInksetAll); }, 0x05000000,
        "HT: GetValue(INKSET_ALL(prt)) inkcode can't get"},
-      {"no input inks", [](TestHost& h) { h.Remove(kParamInksetRgb); }, 0x05000000,
+      {"no input inks", [](HalftoneHost& h) { h.Remove(kParamInksetRgb); }, 0x05000000,
        "HT: GetValue(RGBSET_ALL) inkcode can't get"},
-      {"no resource set", [](TestHost& h) { h.Remove(kParamPrintModeIndex); }, 0x0A000000, ""},
-      {"no brightness", [](TestHost& h) { h.Remove(kParamBrightness); }, 0x03000000,
+      {"no resource set", [](HalftoneHost& h) { h.Remove(kParamPrintModeIndex); }, 0x0A000000, ""},
+      {"no brightness", [](HalftoneHost& h) { h.Remove(kParamBrightness); }, 0x03000000,
        "HT: color control parameter error"},
-      {"no resource file", [](TestHost& h) { h.SetText(kParamHalftoneResource, h.folder.path() + "none"); },
-       0x7F10EA63, "HT: Halftone Module StartJob Error(60003:0)"},
-      {"no such output type", [](TestHost& h) { h.Set(kParamOutputType, 21); }, 0x7F104E28,
+      {"no resource file",
+       [](HalftoneHost& h) { h.SetText(kParamHalftoneResource, h.folder.path() + "none"); }, 0x7F10EA63,
+       "HT: Halftone Module StartJob Error(60003:0)"},
+      {"no such output type", [](HalftoneHost& h) { h.Set(kParamOutputType, 21); }, 0x7F104E28,
        "HT: Halftone Module Initialize Error(20008:0)"},
-      {"adjustment for white ink", [](TestHost& h) { h.Set(kParamLutAdjust, 1); }, 0x7F10C36F, ""},
+      {"adjustment for white ink", [](HalftoneHost& h) { h.Set(kParamLutAdjust, 1); }, 0x7F10C36F, ""},
       {"other reductions of white ink than the last job's",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.Set(kParamLutAdjust, 1);
          h.Set(kParamLutOutputType, 1);
          ASSERT_EQ(h.Initialize(), 0u);
@@ -51,71 +52,71 @@ TEST(HalftoneCalls, JobsThatCannotBePrintedAreRefused) {
        },
        0x7F10C355, ""},
       {"ink order wider than bytes",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.SetList(kParamInkOrder, {0});
          h.Set(kParamGamma, 100);  // needs a new engine
        },
        0x05000000, "HT: parameter 1626 has too wide elements"},
-      {"added resources without a folder", [](TestHost& h) { h.Set(kParamPrintModeIndex, 100000001); },
+      {"added resources without a folder", [](HalftoneHost& h) { h.Set(kParamPrintModeIndex, 100000001); },
        0x0A000000, "HT: resource initialize error"},
       {"added resources without their file",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.Set(kParamPrintModeIndex, 100000001);
          h.SetText(kParamSecondPrintModeFolder, h.folder.path());
        },
        0x0C000000, "HT: resource initialize error"},
-      {"odd scale", [](TestHost& h) { h.Set(kParamHalftoneResX, 420); }, 0x03000000,
+      {"odd scale", [](HalftoneHost& h) { h.Set(kParamHalftoneResX, 420); }, 0x03000000,
        "HT: input resolution error"},
-      {"five colour channels", [](TestHost& h) { h.image.data_ch_num = 5; }, 0x04000000,
+      {"five colour channels", [](HalftoneHost& h) { h.image.data_ch_num = 5; }, 0x04000000,
        "HT: input type error"},
       {"unknown custom parameter",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.conversion.custom_param_num = 1;
          h.conversion.p_custom_param = &custom;
        },
        0x03000000, "HT: CUSTOM_PARAM ID error"},
-      {"image index outside the list", [](TestHost& h) { h.conversion.image_index = 1; }, 0x7F000000, ""},
-      {"output ink outside the set", [](TestHost& h) { h.inks[2] = 299; }, 0x0A000000, ""},
-      {"image without width", [](TestHost& h) { h.image.image_size_x = 0; }, 0x0A000000, ""},
-      {"enormous width", [](TestHost& h) { h.image.image_size_x = INT32_MAX; }, 0x0A000000, ""},
+      {"image index outside the list", [](HalftoneHost& h) { h.conversion.image_index = 1; }, 0x7F000000, ""},
+      {"output ink outside the set", [](HalftoneHost& h) { h.inks[2] = 299; }, 0x0A000000, ""},
+      {"image without width", [](HalftoneHost& h) { h.image.image_size_x = 0; }, 0x0A000000, ""},
+      {"enormous width", [](HalftoneHost& h) { h.image.image_size_x = INT32_MAX; }, 0x0A000000, ""},
       {"printer id longer than its parameter",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.SetBytes(kParamPrinterIdBlock, {0x20, 9, 1});
        },
        0x03000000, "HT: color control parameter error"},
       {"calibration table longer than its parameter",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.SetBytes(kParamCalibrationTable, {200, 0, 0, 0, 1});
        },
        0x03000000, "HT: color control parameter error"},
       {"calibration table shorter than its length field",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.SetBytes(kParamCalibrationTable, {3, 0, 0, 0, 1});
        },
        0x03000000, "HT: color control parameter error"},
       {"colours longer than their parameter",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.SetBytes(kParamSpotColorTable, {4, 1, 255, 0, 1});
        },
        0x03000000, "HT: spot color table error"},
       {"the same for a table block",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.init.stacked_mode = h.init.slut_engine_enable = 1;
          h.SetBytes(kParamSpotColorTable, {4, 1, 255, 0, 1});
        },
        0x03000000, "HT: spot color table error SLUT"},
       {"ink limit without a list of the inks that count",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.UseInkPlanes();
          h.Set(kParamInkLimitPercent, 200);
        },
        0x7F000000, "No parameter says which inks count for ink limits and layers"},
-      {"more channels than a record takes", [](TestHost& h) { h.init.color_conv_ch_info_num = 11; },
+      {"more channels than a record takes", [](HalftoneHost& h) { h.init.color_conv_ch_info_num = 11; },
        0x0A000000, "HT: more than 10 conversion channels and switching images"},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
-    TestHost host(16, 16);
+    HalftoneHost host(16, 16);
     host.TurnLogOn(0);
     EXPECT_EQ(host.Initialize(), 0u);
     c.prepare(host);
@@ -132,7 +133,7 @@ TEST(HalftoneCalls, BuffersHoldWhatACallWrites) {
     int32_t image_resolution, bits, row_bytes;
   };
   for (const Case& c : {Case{600, 1, 16}, {600, 2, 28}, {300, 1, 28}, {400, 1, 20}, {1200, 1, 8}}) {
-    TestHost host(100, 10);
+    HalftoneHost host(100, 10);
     host.image.image_res_x = c.image_resolution;
     host.Set(kParamHalftoneBitsPerColor, c.bits);
     ASSERT_EQ(host.Initialize(), 0u);
@@ -145,7 +146,7 @@ TEST(HalftoneCalls, BuffersHoldWhatACallWrites) {
     EXPECT_EQ(size, static_cast<uint32_t>(2 * 4 * c.row_bytes));
     EXPECT_EQ(lines, 2u);
   }
-  TestHost host(100, 10);
+  HalftoneHost host(100, 10);
   ASSERT_EQ(host.Initialize(), 0u);
   uint32_t size = 7;
   EXPECT_EQ(HTIF_GetInkBufferSize(host.handle, &size, 3, 0), 0u);
@@ -158,25 +159,25 @@ TEST(HalftoneCalls, BuffersHoldWhatACallWrites) {
 TEST(HalftoneCalls, ChangedJobsNeedANewStart) {
   struct Case {
     const char* name;
-    void (*change)(TestHost& host);
+    void (*change)(HalftoneHost& host);
     uint32_t need;
   };
   const Case cases[] = {
-      {"nothing", [](TestHost&) {}, 0},
-      {"bits", [](TestHost& h) { h.Set(kParamHalftoneBitsPerColor, 2); }, 1},
-      {"gamma", [](TestHost& h) { h.Set(kParamGamma, 150); }, 1},
-      {"resource set", [](TestHost& h) { h.Set(kParamPrintModeIndex, 2); }, 1},
-      {"object types", [](TestHost& h) { h.image.data_ch_num = h.image.bytes_for_next_pixel = 4; }, 1},
+      {"nothing", [](HalftoneHost&) {}, 0},
+      {"bits", [](HalftoneHost& h) { h.Set(kParamHalftoneBitsPerColor, 2); }, 1},
+      {"gamma", [](HalftoneHost& h) { h.Set(kParamGamma, 150); }, 1},
+      {"resource set", [](HalftoneHost& h) { h.Set(kParamPrintModeIndex, 2); }, 1},
+      {"object types", [](HalftoneHost& h) { h.image.data_ch_num = h.image.bytes_for_next_pixel = 4; }, 1},
       {"other colours for object types",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.SetBytes(kParamSpotColorTable, {4, 1, 1, 0, 9, 9, 9, 9});
        },
        1},
-      {"media type missing", [](TestHost& h) { h.Remove(kParamMediaType); }, 1},
-      {"fewer output inks", [](TestHost& h) { h.conversion.out_ink_num = 2; }, 1},
-      {"a conversion channel", [](TestHost& h) { h.AddChannel(std::vector<uint8_t>(64), 0); }, 1},
+      {"media type missing", [](HalftoneHost& h) { h.Remove(kParamMediaType); }, 1},
+      {"fewer output inks", [](HalftoneHost& h) { h.conversion.out_ink_num = 2; }, 1},
+      {"a conversion channel", [](HalftoneHost& h) { h.AddChannel(std::vector<uint8_t>(64), 0); }, 1},
       {"ink planes in another order",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.UseInkPlanes();
          ASSERT_EQ(h.Initialize(), 0u);
          std::swap(h.channels[0], h.channels[1]);
@@ -185,7 +186,7 @@ TEST(HalftoneCalls, ChangedJobsNeedANewStart) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
-    TestHost host(16, 4);
+    HalftoneHost host(16, 4);
     ASSERT_EQ(host.Initialize(), 0u);
     c.change(host);
     uint32_t need = 9;
@@ -196,7 +197,7 @@ TEST(HalftoneCalls, ChangedJobsNeedANewStart) {
 }
 
 TEST(HalftoneCalls, BandsOutsideAPageAreRefused) {
-  TestHost host(16, 4);
+  HalftoneHost host(16, 4);
   const auto black = Flat(16, 4, {0, 0, 0});
   host.TurnLogOn(0);
   ASSERT_EQ(host.Initialize(), 0u);
@@ -231,7 +232,7 @@ TEST(HalftoneCalls, BandsOutsideAPageAreRefused) {
 }
 
 TEST(HalftoneCalls, HalftonedImagesNeedNoEngineAfterwards) {
-  TestHost host(16, 4);
+  HalftoneHost host(16, 4);
   host.UseInkPlanes();
   host.image.data_type = QXHR_DATA_HALFTONED;
   host.image.bytes_for_next_pixel = -1;
@@ -249,7 +250,7 @@ TEST(HalftoneCalls, HalftonedImagesNeedNoEngineAfterwards) {
 }
 
 TEST(HalftoneCalls, InksAreKnownAfterTheStart) {
-  TestHost host(16, 4);
+  HalftoneHost host(16, 4);
   ASSERT_EQ(host.Initialize(), 0u);
   const auto told = host.params().Bytes(kParamInkOrder);
   EXPECT_EQ(std::vector<uint8_t>(told.begin(), told.end()), (std::vector<uint8_t>{1, 2, 3, 0}));
@@ -273,7 +274,7 @@ TEST(HalftoneCalls, InksAreKnownAfterTheStart) {
 
 // This set has rows for two more layers between its inks.
 TEST(HalftoneCalls, InkValuesFindTheirInkBehindALayer) {
-  TestHost host(16, 4);
+  HalftoneHost host(16, 4);
   host.Set(kParamOutputType, 44);
   host.Set(kParamHalftoneBitsPerColor, 0x22);
   host.SetList(kParamPrintInksetAll, {200, 201, 202, 203, 204, 205, 206, 207});
@@ -288,13 +289,13 @@ TEST(HalftoneCalls, ASetsOwnFileReplacesSingleResources) {
   // One resource is damaged in the common file and whole in the set's own one.
   const ResourceMap all = MakeHalftoneSet();
   int used = 0;
-  TestHost whole(16, 16);
+  HalftoneHost whole(16, 16);
   const auto grey = Flat(16, 16, {130, 130, 130});
   const InkPage expected = whole.Print(grey, {16});
   for (const auto& [replaced, bytes] : all) {
     ResourceMap damaged = all;
     damaged[replaced].resize(bytes.size() / 2);
-    TestHost host(16, 16, damaged);
+    HalftoneHost host(16, 16, damaged);
     const uint32_t result = host.Initialize();
     if (result == 0) continue;  // not used by this page
     ++used;
@@ -309,7 +310,7 @@ TEST(HalftoneCalls, ASetsOwnFileReplacesSingleResources) {
 
 // Such an object halftones nothing itself.
 TEST(HalftoneCalls, AnObjectMakesTablesForAPrinterThatHalftones) {
-  TestHost host(16, 16);
+  HalftoneHost host(16, 16);
   uint32_t size = 0;
   void* tables = nullptr;
   const auto block = [&] {
@@ -334,13 +335,13 @@ TEST(HalftoneCalls, AnObjectMakesTablesForAPrinterThatHalftones) {
   EXPECT_EQ(std::vector<uint8_t>(order, order + count), (std::vector<uint8_t>{1, 2, 3, 0}));
   EXPECT_EQ(HTIF_EndPage(host.handle), 0u);
 
-  TestHost plain(16, 16);
+  HalftoneHost plain(16, 16);
   ASSERT_EQ(plain.StartPage(), 0u);
   EXPECT_EQ(HTIF_GetSlut(plain.handle, &size, &tables), 1160001u);
 }
 
 TEST(HalftoneCalls, TheTraceTellsEveryCallAndItsResult) {
-  TestHost host(16, 4);
+  HalftoneHost host(16, 4);
   host.TurnLogOn(0);
   host.Print(Flat(16, 4, {0, 0, 0}), {3, 4});
   EXPECT_EQ(host.folder.Read("log_API_HT1.log"), "");

@@ -5,7 +5,7 @@
 
 #include "halftone/colourtable/container.h"
 #include "halftone/icc/device_link_maker.h"
-#include "halftone/module/test_host.h"
+#include "halftone/module/halftone_host.h"
 
 namespace qxhr {
 namespace {
@@ -28,9 +28,9 @@ Bytes CalibrationWith(const Bytes& link, int32_t header_length = 760, int32_t mi
   return file;
 }
 
-class EditingHost : public TestHost {
+class EditingHost : public HalftoneHost {
  public:
-  explicit EditingHost(const ResourceMap& resources = MakeHalftoneSet()) : TestHost(16, 16, resources) {
+  explicit EditingHost(const ResourceMap& resources = MakeHalftoneSet()) : HalftoneHost(16, 16, resources) {
     SetList(kParamEditTables1, {kRgbTable});
     SetList(kParamEditTables2, {kCmykTable});
     SetList(kParamSourceInksetColor, {200, 201, 202, 203});

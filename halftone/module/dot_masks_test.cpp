@@ -38,8 +38,8 @@ TEST(DotMasks, EveryDotObeysItsPixel) {
     const auto [res_x, res_y] = resolutions[below(layers ? 3 : 4)];
     SCOPED_TRACE("trial " + std::to_string(trial) + ", layers " + std::to_string(layers) + ", " +
                  std::to_string(width) + " pixels of " + std::to_string(res_x));
-    TestHost plain(width, height), host(width, height);
-    for (TestHost* h : {&plain, &host}) {
+    HalftoneHost plain(width, height), host(width, height);
+    for (HalftoneHost* h : {&plain, &host}) {
       res_x == 1200 ? h->UseCmyk() : h->UseInkPlanes();
       h->image.image_res_x = res_x;
       h->image.image_res_y = res_y;
@@ -57,7 +57,8 @@ TEST(DotMasks, EveryDotObeysItsPixel) {
       rules.channels.emplace_back(plane(), below(4) + 256 * below(2));
       host.AddChannel(rules.channels.back().first, rules.channels.back().second);
     }
-    std::vector<TestHost::SwitchRecord> records = {{0, 0, 200, 0}, {9, 0, 200, 0}};  // no switching images
+    std::vector<HalftoneHost::SwitchRecord> records = {{0, 0, 200, 0},
+                                                       {9, 0, 200, 0}};  // no switching images
     for (int32_t i = below(4); i > 0; --i) {
       rules.switching.push_back(plane());
       const int32_t image = host.AddSwitches(rules.switching.back());
@@ -94,16 +95,16 @@ TEST(DotMasks, LinesByHand) {
   struct Case {
     const char* name;
     int32_t value;  // of the switching image, -1: the plane is a conversion channel
-    void (*change)(TestHost& host, HTIF_DO_PARAM& band);
+    void (*change)(HalftoneHost& host, HTIF_DO_PARAM& band);
     std::vector<uint8_t> dots;
   };
-  const auto nothing = [](TestHost&, HTIF_DO_PARAM&) {};
-  const auto no_plane = [](TestHost&, HTIF_DO_PARAM& band) {
+  const auto nothing = [](HalftoneHost&, HTIF_DO_PARAM&) {};
+  const auto no_plane = [](HalftoneHost&, HTIF_DO_PARAM& band) {
     static uint8_t* none = nullptr;
     for (BANDBMP_INFO2* planes : {band.cccSource, band.switchSource})
       if (planes) planes->pp_bits = &none;
   };
-  const auto clip = [](TestHost&, HTIF_DO_PARAM& band) { band.clipRect.left = 2; };
+  const auto clip = [](HalftoneHost&, HTIF_DO_PARAM& band) { band.clipRect.left = 2; };
   for (const Case& c : {Case{"switches", 1, nothing, {3, 0, 3, 0, 3, 0}},
                         {"no such bit", 2, nothing, {0, 0, 0, 0, 0, 0}},
                         {"no switching image in the band", 1, no_plane, {3, 3, 3, 3, 3, 3}},
@@ -111,7 +112,7 @@ TEST(DotMasks, LinesByHand) {
                         {"channel", -1, nothing, {3, 0, 3, 0, 3, 0}},
                         {"no channel in the band", -1, no_plane, {0, 0, 0, 0, 0, 0}}}) {
     SCOPED_TRACE(c.name);
-    TestHost host(6, 2);
+    HalftoneHost host(6, 2);
     host.Set(kParamHalftoneBitsPerColor, 2);
     const std::vector<uint8_t> plane = {1, 0, 1, 0, 1, 0, 1, 0, 1, 0, 1, 0};
     if (c.value < 0)
@@ -132,7 +133,7 @@ TEST(DotMasks, LinesByHand) {
 // Ink planes as wide as the print, beside a plane of half the resolution.
 TEST(DotMasks, PlanesHaveTheirOwnResolution) {
   constexpr int32_t kPrintWide = 7;
-  TestHost host(4, 2);
+  HalftoneHost host(4, 2);
   host.UseInkPlanes();
   host.image.image_res_x = 300;
   host.AddChannel({1, 0, 0, 1, 1, 0, 0, 1}, 1);

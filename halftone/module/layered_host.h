@@ -1,10 +1,10 @@
-// Prints a test host's page in layers, the way the core does: one module object makes ink amounts of the
+// Prints a HalftoneHost's page in layers, the way the core does: one module object makes ink amounts of the
 // host's lines, two at a time, and one object a layer halftones them.
 #pragma once
 
 #include <utility>
 
-#include "halftone/module/test_host.h"
+#include "halftone/module/halftone_host.h"
 
 namespace qxhr {
 
@@ -16,7 +16,8 @@ class LayeredHost {
   };
 
   // The page is `host`'s; its own module object stays unused.
-  LayeredHost(TestHost& host, int32_t layer_count) : layers(static_cast<size_t>(layer_count)), host_(host) {
+  LayeredHost(HalftoneHost& host, int32_t layer_count)
+      : layers(static_cast<size_t>(layer_count)), host_(host) {
     if (!host.params().Int(kParamInputTypeInks)) host.Set(kParamInputTypeInks, 104);
   }
   ~LayeredHost() {
@@ -171,7 +172,7 @@ class LayeredHost {
     band.cccBufferSize = static_cast<int32_t>(marks_.size());
   }
 
-  TestHost& host_;
+  HalftoneHost& host_;
   std::vector<int32_t> codes_;
   std::vector<uint8_t> input_, object_types_, marks_, layer_input_;
   bool waits_ = false;

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "common/platform.h"
+#include "halftone/module/halftone_host.h"
 #include "halftone/module/line_pair.h"
-#include "halftone/module/test_host.h"
 
 namespace qxhr {
 namespace {
@@ -27,7 +27,7 @@ TEST(HalftoneModule, FlatColoursComeOutToTheExactDot) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(std::string(c.name) + ", bits: " + std::to_string(c.bits));
-    TestHost host(16, 16);
+    HalftoneHost host(16, 16);
     if (c.pixel.size() == 4) host.UseCmyk();
     host.Set(kParamHalftoneBitsPerColor, c.bits);
     const InkPage& page = host.Print(Flat(16, 16, c.pixel), {16});
@@ -75,7 +75,7 @@ TEST(HalftoneModule, NeitherCutsNorPixelFormsChangeADot) {
       const auto rgb = Noise(width, 30, 3);
       InkPage expected;
       for (const PixelForm& form : forms) {
-        TestHost host(width, 30);
+        HalftoneHost host(width, 30);
         host.Set(kParamHalftoneType, scale.halftone_type);
         host.image.image_res_x = host.image.image_res_y = scale.resolution;
         host.image.data_ch_num = form.channels;
@@ -103,7 +103,7 @@ TEST(HalftoneModule, ScaledPixelsLandWhereTheyBelong) {
   std::vector<uint8_t> rgb;
   for (const uint8_t value : pixels) rgb.insert(rgb.end(), 3, value < 128 ? 0 : 255);
   for (const int32_t resolution : {600, 400, 300, 150}) {
-    TestHost host(kSide, kSide);
+    HalftoneHost host(kSide, kSide);
     host.image.image_res_x = host.image.image_res_y = resolution;
     const InkPage& page = host.Print(rgb, {7, kSide});
     int32_t wrong = 0;
@@ -115,7 +115,7 @@ TEST(HalftoneModule, ScaledPixelsLandWhereTheyBelong) {
 }
 
 TEST(HalftoneModule, LinesComeInPairsAndAnOddOneWaits) {
-  TestHost host(16, 10);
+  HalftoneHost host(16, 10);
   const auto black = Flat(16, 10, {0, 0, 0});
   host.OpenPage(16);
   const auto take = [&](int32_t top, int32_t bottom) {
@@ -164,7 +164,7 @@ TEST(HalftoneModule, OnlyTheClipIsPrinted) {
     for (const int32_t resolution : {600, 300, 400, 1200}) {
       SCOPED_TRACE(std::to_string(c.left) + " to " + std::to_string(c.right) + " at " +
                    std::to_string(resolution));
-      TestHost host(60, 4);
+      HalftoneHost host(60, 4);
       host.image.image_res_x = resolution;
       host.OpenPage(60 * 600 / resolution);
       HTIF_DO_PARAM band = host.Band(black, 0, 4);
@@ -180,7 +180,7 @@ TEST(HalftoneModule, OnlyTheClipIsPrinted) {
 
 TEST(HalftoneModule, ALineThatWaitsKeepsItsOwnClip) {
   const auto black = Flat(40, 4, {0, 0, 0});
-  TestHost host(40, 4);
+  HalftoneHost host(40, 4);
   host.OpenPage(40);
   HTIF_DO_PARAM wide = host.Band(black, 0, 1), narrow = host.Band(black, 1, 2);
   narrow.clipRect.left = 10;
@@ -223,7 +223,7 @@ TEST(LinePair, KeepsALineInTheBuffersOfTheBand) {
 }
 
 TEST(HalftoneModule, ObjectTypesChooseFixedInks) {
-  TestHost host(16, 2);
+  HalftoneHost host(16, 2);
   host.image.data_ch_num = host.image.bytes_for_next_pixel = 4;
   // Four inks, one byte each, two entries: ink 0 alone, ink 1 alone.
   host.SetBytes(kParamSpotColorTable, {4, 1, 2, 0, 255, 0, 0, 0, 0, 255, 0, 0});
@@ -237,7 +237,7 @@ TEST(HalftoneModule, ObjectTypesChooseFixedInks) {
 }
 
 TEST(HalftoneModule, InkPlanesPrintAsTheyAre) {
-  TestHost host(16, 16);
+  HalftoneHost host(16, 16);
   host.UseInkPlanes();
   host.image.bytes_for_next_pixel = 1;
   std::vector<uint8_t> planes;
@@ -252,16 +252,16 @@ TEST(HalftoneModule, InkPlanesPrintAsTheyAre) {
 TEST(HalftoneModule, ThreadsWithObjectsOfTheirOwnMakeOnePage) {
   constexpr int32_t kThreads = 8, kShare = 8;
   const auto pixels = Noise(100, kThreads * kShare, 3);
-  TestHost whole(100, kThreads * kShare);
+  HalftoneHost whole(100, kThreads * kShare);
   const InkPage& expected = whole.Print(pixels, {kThreads * kShare});
-  std::vector<std::unique_ptr<TestHost>> hosts;
+  std::vector<std::unique_ptr<HalftoneHost>> hosts;
   for (int32_t t = 0; t < kThreads; ++t) {
-    hosts.push_back(std::make_unique<TestHost>(100, kThreads * kShare));
+    hosts.push_back(std::make_unique<HalftoneHost>(100, kThreads * kShare));
     hosts[t]->OpenPage(100);
   }
   EXPECT_EQ(Workers().Run(kThreads,
                           [&](int t) -> Result {
-                            TestHost& host = *hosts[t];
+                            HalftoneHost& host = *hosts[t];
                             HTIF_DO_PARAM band = host.Band(pixels, t * kShare, (t + 1) * kShare);
                             host.first_line = t * kShare;
                             while (host.Halftone(band) > 0) {
@@ -278,8 +278,8 @@ TEST(HalftoneModule, ThreadsWithObjectsOfTheirOwnMakeOnePage) {
 
 TEST(HalftoneModule, InkAmountsComeInTheOrderOfThePlanes) {
   const auto pixels = Flat(6, 3, {0, 129, 0, 61});
-  for (const auto use : {&TestHost::UseCmyk, &TestHost::UseInkPlanes}) {
-    TestHost host(6, 3);
+  for (const auto use : {&HalftoneHost::UseCmyk, &HalftoneHost::UseInkPlanes}) {
+    HalftoneHost host(6, 3);
     (host.*use)();
     host.inks = {203, 201};  // the conversion makes two of the inks
     host.conversion.p_out_ink_code = host.inks.data();
@@ -298,7 +298,7 @@ TEST(HalftoneModule, InkAmountsComeInTheOrderOfThePlanes) {
 }
 
 TEST(HalftoneModule, InkPlanesAreConvertedWhereTheEngineTakesColours) {
-  TestHost host(6, 2);
+  HalftoneHost host(6, 2);
   host.UseInkPlanes();
   host.Set(kParamInputTypeInks, kInputRgb);
   host.conversion.color_reproduction = 1;
@@ -313,17 +313,17 @@ TEST(HalftoneModule, InkPlanesAreConvertedWhereTheEngineTakesColours) {
 TEST(HalftoneModule, InkValuesLowerTheirInkAlone) {
   struct Case {
     const char* name;
-    void (*prepare)(TestHost& host);
+    void (*prepare)(HalftoneHost& host);
     int32_t dots[2];  // of 256, first and last ink
   };
   const Case cases[] = {
       {"half",
-       [](TestHost& host) {
+       [](HalftoneHost& host) {
          host.SetList(kParamInkValues, {512, 1024, 1024, 1024});
        },
        {65, 62}},
       {"the conversion's own",
-       [](TestHost& host) {
+       [](HalftoneHost& host) {
          static int32_t values[] = {512, 1024, 1024, 1024};
          static QXHR_CUSTOM_PARAM custom = {619, 4, values};
          host.conversion.custom_param_num = 1;
@@ -331,18 +331,18 @@ TEST(HalftoneModule, InkValuesLowerTheirInkAlone) {
        },
        {65, 62}},
       {"percent",
-       [](TestHost& host) {
+       [](HalftoneHost& host) {
          host.SetList(kParamInkAdjustPercents, {50, 100, 100, 100});
        },
        {65, 62}},
       {"percent, with a value for the first ink alone",
-       [](TestHost& host) {
+       [](HalftoneHost& host) {
          host.SetList(kParamInkValues, {1024});
          host.SetList(kParamInkAdjustPercents, {50, 50, 50, 50});
        },
        {65, 31}},
       {"percent, without the second ink",
-       [](TestHost& host) {
+       [](HalftoneHost& host) {
          host.SetList(kParamPrintInksetAll, {200, -1, 202, 203});
          host.SetList(kParamHalftoneOutInksetAll, {200, 201, 202, 203});
          host.SetList(kParamInkValues, {1024, 1024, 1024});
@@ -350,14 +350,14 @@ TEST(HalftoneModule, InkValuesLowerTheirInkAlone) {
        },
        {65, 31}},
       {"sets in different orders",
-       [](TestHost& host) {
+       [](HalftoneHost& host) {
          host.SetList(kParamHalftoneOutInksetAll, {200, 201, 202, 203});
          host.SetList(kParamPrintInksetAll, {203, 202, 201, 200});
          host.SetList(kParamInkValues, {0, 1024, 1024, 512});
        },
        {65, 0}},
       {"an ink that the printer lacks",
-       [](TestHost& host) {
+       [](HalftoneHost& host) {
          host.SetList(kParamPrintInksetAll, {200, -1, 202, 203});
          host.SetList(kParamHalftoneOutInksetAll, {200, 201, 202, 203});
          host.SetList(kParamInkValues, {1024, 1024, 0});
@@ -366,7 +366,7 @@ TEST(HalftoneModule, InkValuesLowerTheirInkAlone) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
-    TestHost host(16, 16);
+    HalftoneHost host(16, 16);
     host.UseCmyk();
     c.prepare(host);
     const InkPage& page = host.Print(Flat(16, 16, {129, 0, 0, 61}), {16});

@@ -9,20 +9,20 @@ namespace {
 TEST(StackedModule, OneLayerPrintsWhatAPageWithoutLayersPrints) {
   struct Case {
     const char* name;
-    void (*prepare)(TestHost& host);
+    void (*prepare)(HalftoneHost& host);
     int32_t resolution = 600;
   };
-  const auto object_types = [](TestHost& h) { h.image.data_ch_num = h.image.bytes_for_next_pixel = 4; };
-  const auto inks = [](TestHost& h) { h.UseInkPlanes(); };
+  const auto object_types = [](HalftoneHost& h) { h.image.data_ch_num = h.image.bytes_for_next_pixel = 4; };
+  const auto inks = [](HalftoneHost& h) { h.UseInkPlanes(); };
   const Case cases[] = {
-      {"24 bits", [](TestHost&) {}},
+      {"24 bits", [](HalftoneHost&) {}},
       {"object types", object_types},
       {"CMYK, two bits",
-       [](TestHost& h) {
+       [](HalftoneHost& h) {
          h.UseCmyk();
          h.Set(kParamHalftoneBitsPerColor, 2);
        }},
-      {"error diffusion", [](TestHost& h) { h.Set(kParamHalftoneType, 6); }},
+      {"error diffusion", [](HalftoneHost& h) { h.Set(kParamHalftoneType, 6); }},
       {"inks", inks},
       {"inks, doubled", inks, 300},
       {"inks, resampled", inks, 400},
@@ -30,7 +30,7 @@ TEST(StackedModule, OneLayerPrintsWhatAPageWithoutLayersPrints) {
   for (const Case& c : cases)
     for (const auto& cut : std::vector<std::vector<int32_t>>{{21}, {5, 10, 21}, {1, 2, 3, 4, 21}}) {
       SCOPED_TRACE(c.name);
-      TestHost host(25, 21);
+      HalftoneHost host(25, 21);
       host.image.image_res_x = c.resolution;
       c.prepare(host);
       const auto pixels = Noise(25, 21, host.image.bytes_for_next_pixel);
@@ -42,7 +42,7 @@ TEST(StackedModule, OneLayerPrintsWhatAPageWithoutLayersPrints) {
 }
 
 TEST(StackedModule, AmountsStandInTheOrderOfThePlanes) {
-  TestHost host(3, 3);
+  HalftoneHost host(3, 3);
   host.UseInkPlanes();
   host.inks = {203, 201};  // of the conversion, in its order
   host.conversion.out_ink_num = 2;
@@ -72,7 +72,7 @@ TEST(StackedModule, AmountsStandInTheOrderOfThePlanes) {
 
 TEST(StackedModule, ALineThatWaitsKeepsItsOwnClip) {
   const auto black = Flat(40, 4, {0, 0, 0});
-  TestHost host(40, 4);
+  HalftoneHost host(40, 4);
   LayeredHost layered(host, 2);
   ASSERT_EQ(layered.OpenPage(), 0u);
   HTIF_DO_PARAM wide = host.Band(black, 0, 1), narrow = host.Band(black, 1, 2);
@@ -88,7 +88,7 @@ TEST(StackedModule, ALineThatWaitsKeepsItsOwnClip) {
 }
 
 TEST(StackedModule, ChannelsHoldBackWhatErrorDiffusionCarriesOver) {
-  TestHost host(64, 32);
+  HalftoneHost host(64, 32);
   host.Set(kParamHalftoneType, 6);
   std::vector<uint8_t> left_half(64 * 32);
   for (size_t i = 0; i < left_half.size(); ++i) left_half[i] = i % 64 < 32;
@@ -105,7 +105,7 @@ TEST(StackedModule, ChannelsHoldBackWhatErrorDiffusionCarriesOver) {
 // It may leave pairs out: its lines stay where they belong.
 TEST(StackedModule, AHalftoningObjectTakesTheLinesOfAConversion) {
   const auto pixels = Noise(25, 4, 3);
-  TestHost host(25, 4);
+  HalftoneHost host(25, 4);
   LayeredHost layered(host, 1);
   ASSERT_EQ(layered.OpenPage(), 0u);
   host.init.stacked_mode = host.init.halftone_engine_enable = 1;
@@ -118,7 +118,7 @@ TEST(StackedModule, AHalftoningObjectTakesTheLinesOfAConversion) {
     EXPECT_EQ(host.Halftone(same), 2);
   };
   EXPECT_EQ(layered.ForEachPair(host.Band(pixels, 0, 4), false, take), 0u);
-  TestHost plain(25, 4);
+  HalftoneHost plain(25, 4);
   const InkPage& page = plain.Print(pixels, {4});
   for (size_t ink = 0; ink < 4; ++ink)
     EXPECT_TRUE(
@@ -139,7 +139,7 @@ TEST(StackedModule, BadRecordsAreRefused) {
       {"short buffer for object types", [](HTIF_DO_PARAM& b) { --b.intentBufferSize; }},
       {"short buffer for channels", [](HTIF_DO_PARAM& b) { --b.cccBufferSize; }},
   };
-  TestHost host(16, 2);
+  HalftoneHost host(16, 2);
   host.image.data_ch_num = host.image.bytes_for_next_pixel = 4;
   host.AddChannel(std::vector<uint8_t>(32), 0);
   host.TurnLogOn(0);
@@ -160,7 +160,7 @@ TEST(StackedModule, BadRecordsAreRefused) {
 }
 
 TEST(StackedModule, WithoutAnEngineBandsArePassedOver) {
-  TestHost host(16, 2);
+  HalftoneHost host(16, 2);
   host.init.stacked_mode = 1;
   host.OpenPage(16);
   const auto black = Flat(16, 2, {0, 0, 0});
@@ -172,7 +172,7 @@ TEST(StackedModule, WithoutAnEngineBandsArePassedOver) {
 
 // ---- Ink limits and layers
 
-void MakeBlackOfTheOthers(TestHost& host) {
+void MakeBlackOfTheOthers(HalftoneHost& host) {
   host.SetList(kParamSourceInksetColor, {200, 201, 202});
   host.Set(kParamInkLimitPercent, 250);
   host.SetList(kParamLayerInks, {203});
@@ -192,7 +192,7 @@ TEST(InkLayers, PagesOfSingleInksPrintWhatTheLimitLeaves) {
       for (const int32_t layers : {0, 2}) {
         SCOPED_TRACE(std::to_string(c.colours) + ", step " + std::to_string(pixel_step) + ", layers " +
                      std::to_string(layers));
-        TestHost plain(32, 5), host(32, 5);
+        HalftoneHost plain(32, 5), host(32, 5);
         plain.UseInkPlanes();
         const InkPage& expected = plain.Print(Flat(32, 5, {c.limited, c.limited, c.limited, c.black}), {5});
         host.UseInkPlanes();
@@ -214,13 +214,13 @@ TEST(InkLayers, PagesOfSingleInksPrintWhatTheLimitLeaves) {
 
 TEST(InkLayers, OneInkIsMadeOfTheOthersAfterAConversion) {
   struct Case {
-    void (TestHost::*use)();
+    void (HalftoneHost::*use)();
     std::vector<uint8_t> pixel;
     uint8_t made;
   };
-  for (const Case& c :
-       {Case{&TestHost::UseInkPlanes, {128, 64, 0, 7}, 96}, {&TestHost::UseCmyk, {129, 61, 0, 7}, 95}}) {
-    TestHost host(4, 2);
+  for (const Case& c : {Case{&HalftoneHost::UseInkPlanes, {128, 64, 0, 7}, 96},
+                        {&HalftoneHost::UseCmyk, {129, 61, 0, 7}, 95}}) {
+    HalftoneHost host(4, 2);
     host.inks = {200, 201, 202, 239};
     for (const int32_t set : {kParamSourceInksetAll, kParamPrintInksetAll}) host.SetList(set, host.inks);
     (host.*c.use)();
@@ -245,7 +245,7 @@ TEST(InkLayers, EveryPlaneHasTheDutyOfItsInk) {
   ResourceMap resources = MakeHalftoneSet();
   resources[kOneDotSize] = MakeDotModels(dots);
   resources[kPhases] = MakePhases(std::vector<std::array<uint8_t, 6>>(6, {0, 1, 0, 0, 1, 0}));
-  TestHost host(4, 2, resources);
+  HalftoneHost host(4, 2, resources);
   host.inks = {201, 208, 202, 207, 203, 200};  // as the engine's planes
   host.UseInkPlanes();
   host.conversion.p_out_ink_code = host.inks.data();

@@ -43,10 +43,10 @@ struct InkPage {
   int32_t Count(size_t ink, int32_t size = 0) const { return Count(ink, {0, 0, width, lines()}, size); }
 };
 
-class TestHost {
+class HalftoneHost {
  public:
   // An RGB image at the output's resolution, four inks, one bit per dot, screening.
-  TestHost(int32_t width, int32_t height, const ResourceMap& resources = MakeHalftoneSet()) {
+  HalftoneHost(int32_t width, int32_t height, const ResourceMap& resources = MakeHalftoneSet()) {
     params_.Reset();
     Define(kParamInkOrder, kParamUint08Array);
     Define(kParamEditRecord, kParamUint08Array);
@@ -79,9 +79,9 @@ class TestHost {
     init.p_conv_info = &conversion;
     init.ht_mode = kHtModeHalftone;
   }
-  ~TestHost() { HTIF_Terminate(handle); }
-  TestHost(const TestHost&) = delete;
-  TestHost& operator=(const TestHost&) = delete;
+  ~HalftoneHost() { HTIF_Terminate(handle); }
+  HalftoneHost(const HalftoneHost&) = delete;
+  HalftoneHost& operator=(const HalftoneHost&) = delete;
 
   void WriteFile(const std::string& name, const std::vector<uint8_t>& bytes) const {
     std::ofstream(folder.path() + name, std::ios::binary)

@@ -12,7 +12,7 @@
 
 namespace qxhr {
 
-struct TestJob {
+struct HandMadeJob {
   EngineJob job;
   HalftoneContext context;
   int32_t kind = 3, grid_size = 64;  // of the converter: RGB
@@ -24,7 +24,7 @@ struct TestJob {
   std::vector<ThresholdScreen> tiles;  // the slots take turns
   ResourceBytes direct, grey_rows, levels, corrections;
 
-  explicit TestJob(int32_t output_type, int32_t bits = 1) {
+  explicit HandMadeJob(int32_t output_type, int32_t bits = 1) {
     job.image.input_type = kInputRgb;
     job.halftone.output_type = output_type;
     job.halftone.bit_per_color = bits;

@@ -43,10 +43,10 @@ struct DotPage {
   }
 };
 
-class TestHost {
+class NozzleMapHost {
  public:
   // A page as wide as its rows, printed at the resolution of its image.
-  TestHost(const std::map<int32_t, std::vector<uint8_t>>& items, bool core_job) {
+  NozzleMapHost(const std::map<int32_t, std::vector<uint8_t>>& items, bool core_job) {
     WriteNozzleContainer(folder_.path() + "heads.nmr", items);
     SetText(266, folder_.path() + "heads.nmr");
     Set(314, core_job ? 1 : 0);
@@ -57,7 +57,7 @@ class TestHost {
     for (const int id : {2319, 2320, 2324, 2325, 2327, 2329, 2330, 2331, 2332, 2333, 2334, 2335, 2336, 2339})
       Set(id, 0);
   }
-  ~TestHost() {
+  ~NozzleMapHost() {
     if (handle) NMIF_Terminate(handle);
   }
 
@@ -96,7 +96,7 @@ class TestHost {
     NMIF_INIT_PARAM init{};
     init.m_getValueParam = this;
     init.m_getValueFunc = [](void* self, int32_t id, void** value, int32_t* size, int32_t* type) -> int32_t {
-      auto& params = static_cast<TestHost*>(self)->params_;
+      auto& params = static_cast<NozzleMapHost*>(self)->params_;
       const auto found = params.find(id);
       *value = nullptr;
       *size = *type = 0;
@@ -109,7 +109,7 @@ class TestHost {
     init.inkNum = int32_t(codes_.size());
     init.ht_inkCode = codes_.data();
     init.rasterOut = [](void* self, const uint8_t* data, int32_t length, uint8_t) -> int32_t {
-      auto& host = *static_cast<TestHost*>(self);
+      auto& host = *static_cast<NozzleMapHost*>(self);
       if (host.refuse) return 0;
       host.commands.insert(host.commands.end(), data, data + length);
       return 1;
