@@ -3,6 +3,7 @@
 
 #include "common/platform.h"
 #include "halftone/engine/engine.h"
+#include "halftone/engine/flat_pages.h"
 #include "halftone/engine/grid.h"
 #include "halftone/engine/resource_maker.h"
 
@@ -86,26 +87,6 @@ std::array<size_t, 3> Dots(const Codes& codes) {
     if (code > 0) ++dots[code - 1];
   return dots;
 }
-
-using InkDots = std::array<std::array<size_t, 3>, 4>;
-
-struct FlatPage {
-  const char* name;
-  Colour colour;
-  int32_t bits;
-  InkDots dots;  // per 16 x 16 pixels, by ink 1 2 3 0
-};
-
-const FlatPage kFlatPages[] = {
-    {"white", {255, 255, 255}, 1, {}},
-    {"white", {255, 255, 255}, 2, {}},
-    {"black", {0, 0, 0}, 1, {{{}, {}, {}, {256}}}},
-    {"black", {0, 0, 0}, 2, {{{}, {}, {}, {0, 0, 256}}}},
-    {"grey", {130, 130, 130}, 1, {{{65}, {65}, {65}, {62}}}},
-    {"grey", {130, 130, 130}, 2, {{{193}, {193}, {193}, {184}}}},
-    {"inks", {129, 0, 0, 61}, 1, {{{130}, {}, {}, {62}}}},
-    {"inks", {129, 0, 0, 61}, 2, {{{123, 133, 0}, {}, {}, {184}}}},
-};
 
 TEST(Page, ScreensFlatColoursToTheExactDot) {
   const ResourceMap resources = MakeHalftoneSet();

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "common/platform.h"
+#include "halftone/engine/flat_pages.h"
 #include "halftone/module/halftone_host.h"
 #include "halftone/module/line_pair.h"
 
@@ -9,31 +10,16 @@ namespace qxhr {
 namespace {
 
 TEST(HalftoneModule, FlatColoursComeOutToTheExactDot) {
-  struct Case {
-    const char* name;
-    std::vector<uint8_t> pixel;
-    int32_t bits;
-    std::array<std::array<int32_t, 3>, 4> dots;  // of 256, by ink and size
-  };
-  const Case cases[] = {
-      {"white", {255, 255, 255}, 1, {}},
-      {"white", {255, 255, 255}, 2, {}},
-      {"black", {0, 0, 0}, 1, {{{}, {}, {}, {256}}}},
-      {"black", {0, 0, 0}, 2, {{{}, {}, {}, {0, 0, 256}}}},
-      {"grey", {130, 130, 130}, 1, {{{65}, {65}, {65}, {62}}}},
-      {"grey", {130, 130, 130}, 2, {{{193}, {193}, {193}, {184}}}},
-      {"inks", {129, 0, 0, 61}, 1, {{{130}, {}, {}, {62}}}},
-      {"inks", {129, 0, 0, 61}, 2, {{{123, 133, 0}, {}, {}, {184}}}},
-  };
-  for (const Case& c : cases) {
-    SCOPED_TRACE(std::string(c.name) + ", bits: " + std::to_string(c.bits));
+  for (const FlatPage& flat : kFlatPages) {
+    SCOPED_TRACE(std::string(flat.name) + ", bits: " + std::to_string(flat.bits));
     HalftoneHost host(16, 16);
-    if (c.pixel.size() == 4) host.UseCmyk();
-    host.Set(kParamHalftoneBitsPerColor, c.bits);
-    const InkPage& page = host.Print(Flat(16, 16, c.pixel), {16});
+    if (flat.colour.size() == 4) host.UseCmyk();
+    host.Set(kParamHalftoneBitsPerColor, flat.bits);
+    const InkPage& page = host.Print(Flat(16, 16, flat.colour), {16});
     ASSERT_EQ(page.lines(), 16);
     for (size_t ink = 0; ink < 4; ++ink)
-      for (int32_t size = 1; size <= 3; ++size) EXPECT_EQ(page.Count(ink, size), c.dots[ink][size - 1]);
+      for (size_t size = 0; size < 3; ++size)
+        EXPECT_EQ(static_cast<size_t>(page.Count(ink, static_cast<int32_t>(size) + 1)), flat.dots[ink][size]);
   }
 }
 
