@@ -214,7 +214,7 @@ TEST(Pages, CountInTheUnitsOfTheirOwnMode) {
   PrintModeFile modes = SamplePrintModes();
   modes.Define(IntParam(kParamBaseResolution, 14400));
   modes.Define(IntParam(kParamCommandUnitPage, 0));
-  WriteWholeFile(SampleFolder() + "/units.pmi", modes.Image());
+  WriteWholeFile(SampleFolder() + "units.pmi", modes.Image());
   SampleHost host({.mode = kOnePass, .settings = {{"PM", "./units.pmi"}}});
   for (const SampleMode& mode : {kOnePass, kInterleaved, kOnePass}) {
     host.Select(mode);
