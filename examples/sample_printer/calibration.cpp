@@ -1,8 +1,8 @@
 // A paper's profile and a calibration for it, as a host hands them in.
 #include <algorithm>
-#include <array>
 #include <string_view>
 
+#include "common/byte_writer.h"
 #include "examples/sample_printer/sample_printer.h"
 #include "halftone/icc/device_link_maker.h"
 
@@ -10,13 +10,6 @@ namespace qxhr {
 namespace {
 
 constexpr std::string_view kPaper("Sample paper\0", 13);
-
-void Put(std::vector<uint8_t>& file, size_t at, std::span<const uint8_t> bytes) {
-  std::ranges::copy(bytes, file.begin() + static_cast<ptrdiff_t>(at));
-}
-void Put(std::vector<uint8_t>& file, size_t at, uint32_t value) {
-  for (size_t i = 0; i < 4; ++i) file[at + i] = static_cast<uint8_t>(value >> 8 * i);
-}
 
 }  // namespace
 
@@ -38,14 +31,11 @@ std::vector<uint8_t> SampleCalibration() {
          return colour;
        }});
   const std::vector<uint8_t> paper = SamplePaperProfile();
-  std::vector<uint8_t> file(kLinkOffset + link.size());
-  Put(file, 0, std::array<uint8_t, 4>{'Q', 'E', 'C', 'C'});
-  Put(file, 4, kLinkOffset - 8);
-  Put(file, 284, static_cast<uint32_t>(file.size()));
-  Put(file, 292, std::span(paper).first(kIccHeader));
-  Put(file, 420, std::span(reinterpret_cast<const uint8_t*>(kPaper.data()), kPaper.size()));
-  Put(file, kLinkOffset, link);
-  return file;
+  ByteWriter file;
+  file.Text("QECC").U32(kLinkOffset - 8);
+  file.Zeros(284 - file.size()).U32(kLinkOffset + link.size());
+  file.Zeros(292 - file.size()).Bytes(std::span(paper).first(kIccHeader)).Text(kPaper);
+  return file.Zeros(kLinkOffset - file.size()).Bytes(link).Take();
 }
 
 }  // namespace qxhr
