@@ -2,7 +2,7 @@
 // threads bring, and what smaller bands and layers cost.
 #include <benchmark/benchmark.h>
 
-#include "core/pipeline/test_host.h"
+#include "core/pipeline/core_host.h"
 
 namespace qxhr {
 namespace {
@@ -23,7 +23,7 @@ void Page(benchmark::State& state) {
   const auto threads = static_cast<int32_t>(state.range(0)), lines = static_cast<int32_t>(state.range(1));
   const auto sample_bytes = static_cast<int32_t>(state.range(2)) / 8;
   const auto layers = static_cast<int32_t>(state.range(3));
-  TestHost host(
+  CoreHost host(
       {.params = {{kParamThreadCount, threads}, {kParamStackedLayerCount, layers}}, .real_halftone = true});
   host.keep_rows = false;
   IMAGE_INFO& image = host.images[0];

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "common/file_io.h"
+#include "core/pipeline/core_host.h"
 #include "core/pipeline/job_ctrl.h"
-#include "core/pipeline/test_host.h"
 
 namespace qxhr {
 namespace {
@@ -19,7 +19,7 @@ namespace {
 class KeepingOutput : public OutputCtrl {
  public:
   inline static std::vector<std::string> bands;
-  inline static std::map<std::pair<size_t, size_t>, TestHost::Rows> rows;  // by layer and group
+  inline static std::map<std::pair<size_t, size_t>, CoreHost::Rows> rows;  // by layer and group
 
   static std::unique_ptr<JobController> Make(int32_t type, CPRTInfoSet& store, ApiTrace& trace,
                                              Workers& workers, HSCtrl& page) {
@@ -45,7 +45,7 @@ class KeepingOutput : public OutputCtrl {
 
  private:
   static void Keep(const HTIF_DO_OUTPUT& record, const BandBufferList& band, std::span<const int32_t> inks,
-                   TestHost::Rows& kept) {
+                   CoreHost::Rows& kept) {
     EXPECT_EQ(std::vector(record.inkCode, record.inkCode + record.inkNum),
               std::vector(inks.begin(), inks.end()));
     EXPECT_EQ(record.vPos, band.first_line);
@@ -61,7 +61,7 @@ class KeepingOutput : public OutputCtrl {
   }
 };
 
-TestJob Layered(int32_t layers, std::vector<std::pair<int32_t, int32_t>> params = {}) {
+CoreHostSetup Layered(int32_t layers, std::vector<std::pair<int32_t, int32_t>> params = {}) {
   params.insert(params.begin(), {kParamStackedLayerCount, layers});
   return {.params = std::move(params), .make_job_ctrl = KeepingOutput::Make};
 }
@@ -70,7 +70,7 @@ TestJob Layered(int32_t layers, std::vector<std::pair<int32_t, int32_t>> params 
 TEST(Layers, BandsHoldWholePairsAndTheInksOfThePage) {
   for (const int32_t threads : {1, 2, 16}) {
     SCOPED_TRACE(threads);
-    TestHost host(Layered(2, {{kParamThreadCount, threads}}));
+    CoreHost host(Layered(2, {{kParamThreadCount, threads}}));
     std::vector<int32_t> page_inks = {201, 202, 203, 200};
     std::vector<int32_t> its_inks = {200, 201, 202, 203};
     for (const int32_t id : {kParamHalftoneInInksetAll, kParamHalftoneOutInksetAll})
@@ -84,7 +84,7 @@ TEST(Layers, BandsHoldWholePairsAndTheInksOfThePage) {
     host.PrintPage({17, 18});
     EXPECT_EQ(KeepingOutput::bands, (std::vector<std::string>{"0+16", "16+18", "34+1"}));
     for (const size_t layer : {0, 1}) {
-      const TestHost::Rows& rows = KeepingOutput::rows.at({layer, 0});
+      const CoreHost::Rows& rows = KeepingOutput::rows.at({layer, 0});
       ASSERT_EQ(rows.size(), 35u);
       for (const auto& [line, bytes] : rows)
         for (int32_t ink = 0; ink < 4; ++ink)
@@ -99,7 +99,7 @@ TEST(Layers, BandsHoldWholePairsAndTheInksOfThePage) {
 }
 
 TEST(Layers, HaveAScreenEach) {
-  TestHost host(Layered(2, {{kParamLayerSubtypeBase, 5}}));
+  CoreHost host(Layered(2, {{kParamLayerSubtypeBase, 5}}));
   host.Must(host.StartPage());
   std::vector<std::vector<int64_t>> made;
   for (const StandInCall& call : host.halftone.Calls())
@@ -113,9 +113,9 @@ TEST(Layers, HaveAScreenEach) {
 // Layer 0 of the stand-in prints what a page without layers does.
 TEST(Layers, PrintEveryLineOnceHoweverThePageIsCut) {
   for (const int32_t resolution : {720, 1440}) {
-    std::map<std::pair<size_t, size_t>, TestHost::Rows> whole;
+    std::map<std::pair<size_t, size_t>, CoreHost::Rows> whole;
     for (const int32_t threads : {1, 4, 16}) {
-      TestHost host(Layered(0, {{kParamThreadCount, threads},
+      CoreHost host(Layered(0, {{kParamThreadCount, threads},
                                 {kParamHalftoneResX, resolution},
                                 {kParamHalftoneResY, resolution}}));
       for (const std::vector<int32_t>& cut : {std::vector{129}, {64}, {65, 10}, {33}, {7}, {3, 1, 1}, {1}}) {
@@ -138,9 +138,9 @@ TEST(Layers, PrintEveryLineOnceHoweverThePageIsCut) {
 }
 
 TEST(Layers, KeepTheWaitingLineBeforeAGap) {
-  TestHost host(Layered(2, {{kParamThreadCount, 4}}));
+  CoreHost host(Layered(2, {{kParamThreadCount, 4}}));
   host.PrintPage({129});
-  const TestHost::Rows whole = KeepingOutput::rows.at({1, 0});
+  const CoreHost::Rows whole = KeepingOutput::rows.at({1, 0});
   host.Must(host.StartPage());
   for (const auto& [top, bottom] : {std::pair{0, 33}, {50, 51}, {51, 101}}) host.Must(host.Band(top, bottom));
   host.Must(QXHR_EndPage(host, 1));
@@ -150,7 +150,7 @@ TEST(Layers, KeepTheWaitingLineBeforeAGap) {
 
 // Images of single inks: the first one in the layers 0 and 2, the second one in layer 1.
 TEST(Layers, TakeTurnsWithInkImages) {
-  TestHost host(Layered(3));
+  CoreHost host(Layered(3));
   int32_t cyan = 201, yellow = 203;
   host.images = {{720, 720, 30, 20, QXHR_DATA_INKS, 1, &cyan, 1},
                  {720, 720, 30, 20, QXHR_DATA_INKS, 1, &yellow, 1}};
@@ -174,7 +174,7 @@ TEST(Layers, AreRefusedWhereTheyWouldBeLost) {
       {{{kParamHalftoneResX, 360}}, "In layers, dots of 360 dpi can't be made of pixels of 720 dpi\n"},
   };
   for (const auto& c : kCases) {
-    TestHost host(Layered(2, c.params));
+    CoreHost host(Layered(2, c.params));
     EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_PARAM_OUTRANGE});
     EXPECT_EQ(host.ErrorText(), c.text);
     EXPECT_TRUE(host.halftone.Functions().empty());

@@ -6,10 +6,10 @@
 #include <iterator>
 
 #include "core/output/output_ctrl.h"
+#include "core/pipeline/core_host.h"
 #include "core/pipeline/halftone_stage_normal.h"
 #include "core/pipeline/layer_subtypes.h"
 #include "core/pipeline/page_images.h"
-#include "core/pipeline/test_host.h"
 
 namespace qxhr {
 namespace {
@@ -24,9 +24,9 @@ std::string Both(std::string a, const std::string& b) {
 }
 
 TEST(OutputGroups, PrintTheirInksOfTheirConversions) {
-  TestHost host({.params = {{kParamThreadCount, 4}, {kParamOutGroupCount, 2}}});
+  CoreHost host({.params = {{kParamThreadCount, 4}, {kParamOutGroupCount, 2}}});
   host.PrintPage({65});
-  const TestHost::Rows channels = host.rows;  // ink i comes from channel i
+  const CoreHost::Rows channels = host.rows;  // ink i comes from channel i
 
   std::vector<int32_t> first = {200, 201}, second = {201, 202}, both = {0, 1}, one = {1};
   host.images.push_back(host.images[0]);
@@ -47,9 +47,9 @@ TEST(OutputGroups, PrintTheirInksOfTheirConversions) {
 TEST(Conversions, PrintBesideOneWithoutABitmap) {
   for (const int32_t layers : {0, 2}) {
     SCOPED_TRACE(layers);
-    TestHost host({.params = {{kParamThreadCount, 4}, {kParamStackedLayerCount, layers}}});
+    CoreHost host({.params = {{kParamThreadCount, 4}, {kParamStackedLayerCount, layers}}});
     host.PrintPage({65});
-    const TestHost::Rows alone = host.rows;
+    const CoreHost::Rows alone = host.rows;
 
     int32_t types[] = {QXHR_DATA_RGB, QXHR_DATA_INKS}, cyan = 201;
     host.Must(QXHR_PrvSetValue(host, kParamSupportedDataTypes, &types[0], 1));
@@ -72,9 +72,9 @@ TEST(Conversions, PrintBesideOneWithoutABitmap) {
 }
 
 // A black picture and a plane that says where it prints, which inks, or what objects there are.
-class MaskedPage : public TestHost {
+class MaskedPage : public CoreHost {
  public:
-  MaskedPage(int32_t code, const TestJob& job) : TestHost(job), code_(code) {
+  MaskedPage(int32_t code, const CoreHostSetup& job) : CoreHost(job), code_(code) {
     Set(kParamSupportedDataTypes, {QXHR_DATA_RGB, QXHR_DATA_INKS, QXHR_DATA_MONO});
     Set(kParamSupportedChannelCodes, {QXHR_CH_RGB, QXHR_INKS_ALL, code});
     int32_t switches[] = {1, 0, 203, 1};  // image, conversion, ink, value
@@ -115,7 +115,7 @@ TEST(Masks, LieWhereTheirOwnAreaSays) {
   for (const int32_t code : {int32_t{QXHR_CH_CONVERSION}, int32_t{QXHR_CH_MARKED_MONO}, kObjectTypeChannel}) {
     SCOPED_TRACE(code);
     MaskedPage host(code, {.params = {{kParamThreadCount, 2}}, .real_halftone = true});
-    TestHost::Rows rows;
+    CoreHost::Rows rows;
     for (const QxhrRect& area : {QxhrRect{8, 2, 24, 12}, {0, 0, 32, 10}, {8, 4, 24, 14}, {3, 1, 24, 11}}) {
       host.Must(host.StartPage());
       for (const QxhrRect& beside : {QxhrRect{9, 2, 24, 12}, {8, 2, 23, 12}, {8, 5, 24, 15}}) {
@@ -156,7 +156,7 @@ TEST(Masks, LieThereAlsoForTheInkEstimateOfPixels) {
 }
 
 TEST(HalftonedImages, PassBitByBit) {
-  TestHost host({.params = {{kParamThreadCount, 4}}});
+  CoreHost host({.params = {{kParamThreadCount, 4}}});
   int32_t all = QXHR_INKS_ALL;
   host.images[0] = {720, 720, 30, 129, QXHR_DATA_HALFTONED, 1, &all, -1};
   std::vector<uint8_t> page(4 * 129 * kRowBytes);  // four planes
@@ -181,12 +181,12 @@ TEST(HalftonedImages, PassBitByBit) {
 
 // Ink amounts are 255 - sample here.
 TEST(Images16Bit, AreReducedTheSameInEveryCut) {
-  TestHost host({.params = {{kParamThreadCount, 4}}, .spool_type = QXHR_SPOOL_INK_AMOUNTS});
+  CoreHost host({.params = {{kParamThreadCount, 4}}, .spool_type = QXHR_SPOOL_INK_AMOUNTS});
   host.images[0].data_type = -QXHR_DATA_RGB;
   host.images[0].bytes_for_next_pixel = 8;
   host.byte_at = [](int32_t x, int32_t) { return static_cast<uint8_t>(x % 2 ? 0x80 : 0); };
   host.PrintPage({129});
-  const TestHost::Rows whole = host.rows;
+  const CoreHost::Rows whole = host.rows;
   std::vector<int> samples;
   for (size_t x = 0; x < 10; ++x) samples.push_back(255 - static_cast<uint8_t>(whole.at(0)[x]));
   EXPECT_EQ(samples, (std::vector<int>{127, 127, 128, 127, 127, 128, 127, 127, 127, 128}));
@@ -213,7 +213,7 @@ TEST(Images16Bit, AreReducedTheSameInEveryCut) {
 }
 
 TEST(ColourSamples, StayInTheHostsRoom) {
-  TestHost host({.real_halftone = true});
+  CoreHost host({.real_halftone = true});
   int32_t cyan = 200;
   host.images[0].image_res_x = host.images[0].image_res_y = 600;
   host.images[0].bytes_for_next_pixel = 4;
@@ -239,7 +239,7 @@ TEST(Dumps, HoldTheRowsThatWentOut) {
                 {QXHR_SPOOL_HALFTONE, "OutLayer_g0_s0_ch230x129_1bit_1c_0h_2p.RAW", 2, 2}};
   for (auto c : kCases) {
     SCOPED_TRACE(c.raw_end);
-    TestHost host({.params = {{kParamStackedLayerCount, c.layers}},
+    CoreHost host({.params = {{kParamStackedLayerCount, c.layers}},
                    .keys = {{"IB", ".\\log"}},
                    .spool_type = c.spool_type});
     host.Must(QXHR_PrvSetValue(host, kParamBannerMode, &c.paper_mode, 1));

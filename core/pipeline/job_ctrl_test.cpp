@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "common/file_io.h"
-#include "core/pipeline/test_host.h"
+#include "core/pipeline/core_host.h"
 
 namespace qxhr {
 namespace {
@@ -24,7 +24,7 @@ TEST(Instance, NeedsAWholeHalftoneModule) {
                 {"halftone_without_HTIF_GetInkOrder", {}, QXHR_OK}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.module);
-    TestHost host({.keys = c.keys, .halftone_module = c.module});
+    CoreHost host({.keys = c.keys, .halftone_module = c.module});
     EXPECT_EQ(MainCode(host.created), c.result);
     if (c.result == QXHR_OK) host.PrintPage({129});
   }
@@ -32,7 +32,7 @@ TEST(Instance, NeedsAWholeHalftoneModule) {
 
 // Printer commands would name one ink for all planes.
 TEST(PageStart, NeedsTheModulesInkOrderForCommands) {
-  TestHost host({.spool_type = QXHR_SPOOL_COMMANDS, .halftone_module = "halftone_without_HTIF_GetInkOrder"});
+  CoreHost host({.spool_type = QXHR_SPOOL_COMMANDS, .halftone_module = "halftone_without_HTIF_GetInkOrder"});
   EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_FILE_TYPE});
   int32_t origin = 0;
   QXHR_GetErrDetails(host, &origin, nullptr, nullptr);
@@ -44,9 +44,9 @@ TEST(Page, IsTheSameHoweverItIsCut) {
   const std::vector<int32_t> kCuts[] = {{129}, {64}, {65, 10}, {33}, {7}, {3, 1, 1}, {1}};
   for (const int32_t spool_type : {QXHR_SPOOL_HALFTONE, QXHR_SPOOL_INK_AMOUNTS}) {
     for (const int32_t resolution : {360, 720, 1080}) {  // of the rows: 50, 100 and 150 %
-      TestHost::Rows whole;
+      CoreHost::Rows whole;
       for (const int32_t threads : {1, 4, 16}) {
-        TestHost host({.params = {{kParamThreadCount, threads},
+        CoreHost host({.params = {{kParamThreadCount, threads},
                                   {kParamHalftoneResX, resolution},
                                   {kParamHalftoneResY, resolution}},
                        .spool_type = spool_type});
@@ -72,12 +72,12 @@ TEST(Page, IsTheSameHoweverItIsCutWithTheRealModule) {
     for (const int32_t type : {kScreening, kErrorDiffusion}) {
       for (const int32_t resolution : {600, 300}) {  // of the image
         for (const int32_t threads : {1, 4}) {
-          TestHost host({.params = {{kParamThreadCount, threads}, {kParamHalftoneType, type}},
+          CoreHost host({.params = {{kParamThreadCount, threads}, {kParamHalftoneType, type}},
                          .spool_type = spool_type,
                          .real_halftone = true});
           host.images[0].image_res_x = host.images[0].image_res_y = resolution;
           host.PrintPage({129});
-          const TestHost::Rows whole = host.rows;
+          const CoreHost::Rows whole = host.rows;
           const size_t height = spool_type == QXHR_SPOOL_HALFTONE ? 129 * 600 / resolution : 129;
           ASSERT_EQ(whole.size(), height);
           for (const std::vector<int32_t>& cut : {std::vector{64}, {65, 10}, {7}, {1}}) {
@@ -96,13 +96,13 @@ TEST(Page, IsTheSameHoweverItIsCutWithTheRealModule) {
 }
 
 TEST(Page, GoesOnWhereTheLastOneEndedInBannerMode) {
-  TestHost host({.params = {{kParamThreadCount, 4}}});
+  CoreHost host({.params = {{kParamThreadCount, 4}}});
   host.PrintPage({65});
   int32_t banner = 1;
   host.Must(QXHR_PrvSetValue(host, kParamBannerMode, &banner, 1));
   host.PrintPage({65});
   EXPECT_EQ(host.received, (std::vector<int32_t>{64, 64, 1}));
-  TestHost::Rows moved;
+  CoreHost::Rows moved;
   for (const auto& [line, bytes] : host.rows) moved[line + 129] = bytes;
   host.PrintPage({65});
   EXPECT_EQ(host.rows, moved);
@@ -122,7 +122,7 @@ TEST(Page, LosesNoRowBehindAPageOfAnotherResolution) {
     size_t rows[2];  // of a page in 360 dpi, and of the next one in 720
   } kCases[] = {{QXHR_SPOOL_HALFTONE, {144, 71}}, {QXHR_SPOOL_INK_AMOUNTS, {129, 129}}};
   for (const auto& c : kCases) {
-    TestHost host(
+    CoreHost host(
         {.params = {{kParamHalftoneResX, 400}, {kParamHalftoneResY, 400}}, .spool_type = c.spool_type});
     int32_t banner = 1;
     host.Must(QXHR_PrvSetValue(host, kParamBannerMode, &banner, 1));
@@ -152,7 +152,7 @@ class NotingOutput : public OutputCtrl {
 };
 
 TEST(Page, PrintsKeptLinesBeforeAGap) {
-  TestHost host({.make_job_ctrl = NotingOutput::Make});
+  CoreHost host({.make_job_ctrl = NotingOutput::Make});
   host.images[0].image_size_y = 300;
   const auto calls_of = [&](const std::vector<std::pair<int32_t, int32_t>>& bands) {
     NotingOutput::calls.clear();
@@ -167,9 +167,9 @@ TEST(Page, PrintsKeptLinesBeforeAGap) {
 }
 
 TEST(Page, SendsNoLineTwice) {
-  TestHost host({.params = {{kParamThreadCount, 4}}});
+  CoreHost host({.params = {{kParamThreadCount, 4}}});
   host.PrintPage({129});
-  const TestHost::Rows whole = host.rows;
+  const CoreHost::Rows whole = host.rows;
   ASSERT_EQ(host.StartPage(), 0u);
   for (const auto& [top, bottom] : {std::pair{0, 65}, {40, 90}, {10, 80}, {89, 129}})
     EXPECT_EQ(host.Band(top, bottom), 0u) << host.ErrorText();
@@ -178,9 +178,9 @@ TEST(Page, SendsNoLineTwice) {
 }
 
 TEST(Page, LeavesOutSkippedPixels) {
-  TestHost whole({.spool_type = QXHR_SPOOL_INK_AMOUNTS});
+  CoreHost whole({.spool_type = QXHR_SPOOL_INK_AMOUNTS});
   whole.PrintPage({129});
-  TestHost host({.params = {{kParamJobInkAmountCalcMode, 2}, {kParamJobInkAmountSkipPixel, 1}},
+  CoreHost host({.params = {{kParamJobInkAmountCalcMode, 2}, {kParamJobInkAmountSkipPixel, 1}},
                  .spool_type = QXHR_SPOOL_INK_AMOUNTS});
   ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
   for (const auto& [top, bottom] : {std::pair{0, 3}, {3, 4}, {4, 129}})
@@ -195,9 +195,9 @@ TEST(Page, LeavesOutSkippedPixels) {
 }
 
 TEST(Band, IsRefusedBeforeItChangesAnything) {
-  TestHost host;
+  CoreHost host;
   host.PrintPage({129});
-  const TestHost::Rows whole = host.rows;
+  const CoreHost::Rows whole = host.rows;
   ASSERT_EQ(host.StartPage(), 0u);
   ASSERT_EQ(host.Band(0, 5), 0u);
   const struct {
@@ -221,7 +221,7 @@ TEST(Band, IsRefusedBeforeItChangesAnything) {
 }
 
 TEST(Band, HasAreasOfOneHeight) {
-  TestHost host;
+  CoreHost host;
   host.images.push_back(host.images[0]);
   ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
   constexpr QxhrRect kNoClip = {-1, -1, -1, -1};
@@ -246,9 +246,9 @@ TEST(Band, HasAreasOfOneHeight) {
 }
 
 TEST(Band, ThatFailsEndsThePageAndNothingElse) {
-  TestHost host({.params = {{kParamThreadCount, 4}}});
+  CoreHost host({.params = {{kParamThreadCount, 4}}});
   host.PrintPage({129});
-  const TestHost::Rows whole = host.rows;
+  const CoreHost::Rows whole = host.rows;
   int32_t origin = 0;
   for (const bool by_host : {true, false}) {
     SCOPED_TRACE(by_host ? "refused by the host" : "failed in the module");
@@ -270,7 +270,7 @@ TEST(Band, ThatFailsEndsThePageAndNothingElse) {
 }
 
 TEST(PageEnd, GoesOnBehindTheStepThatFailed) {
-  TestHost host({.params = {{kParamThreadCount, 4}}});
+  CoreHost host({.params = {{kParamThreadCount, 4}}});
   for (const char* function : {"HTIF_GetUnprocessedLineNum", "HTIF_RemaindNormal", "HTIF_EndPage"}) {
     SCOPED_TRACE(function);
     ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
@@ -283,7 +283,7 @@ TEST(PageEnd, GoesOnBehindTheStepThatFailed) {
 }
 
 TEST(PageStart, CanBeRepeatedAfterAFailure) {
-  TestHost host({.params = {{kParamThreadCount, 4}}});
+  CoreHost host({.params = {{kParamThreadCount, 4}}});
   for (const char* function : {"HTIF_Initialize", "HTIF_StartPage", "HTIF_GetProcessLine"}) {
     SCOPED_TRACE(function);
     host.halftone.Answer(function, QXHR_ERR_RESOURCE);
@@ -296,7 +296,7 @@ TEST(PageStart, CanBeRepeatedAfterAFailure) {
 
 // Also in a repeat mode, which counts the layers over its pages.
 TEST(PageStart, ThatIsRefusedLeavesTheNextOneAsItWas) {
-  TestHost host({.params = {{kParamRepeatSupported, 1},
+  CoreHost host({.params = {{kParamRepeatSupported, 1},
                             {kParamLayerCounter, 0},
                             {kParamGeometricAllowed, 1},
                             {kParamGeometric, 0}}});
@@ -317,7 +317,7 @@ TEST(PageStart, ThatIsRefusedLeavesTheNextOneAsItWas) {
 }
 
 TEST(PageStart, NeedsAnInkForEveryConversion) {
-  TestHost host({.params = {{kParamLayerInks, 200}}});  // lets lists lose what halftoning lacks
+  CoreHost host({.params = {{kParamLayerInks, 200}}});  // lets lists lose what halftoning lacks
   int32_t inks[] = {200, 201, 202}, yellow = 203;
   host.Must(QXHR_PrvSetValue(host, kParamHalftoneOutInksetAll, inks, 3));
   host.conversions.push_back({0, 1, &yellow, 0, 0, nullptr});
@@ -326,7 +326,7 @@ TEST(PageStart, NeedsAnInkForEveryConversion) {
 }
 
 TEST(PageStart, NeedsAThread) {
-  TestHost host({.params = {{kParamThreadCount, 0}}});
+  CoreHost host({.params = {{kParamThreadCount, 0}}});
   EXPECT_EQ(host.StartPage(), uint32_t{QXHR_ERR_PARAM});
   EXPECT_EQ(host.ErrorText(), " Thread num <= 0\n");
 }
@@ -338,7 +338,7 @@ TEST(Instance, CanBeDeletedInTheMiddleOfAPage) {
   const auto threads = count_threads();
   StandIn module("halftone");
   {
-    TestHost host({.params = {{kParamThreadCount, 4}}});
+    CoreHost host({.params = {{kParamThreadCount, 4}}});
     ASSERT_EQ(host.StartPage(), 0u);
     ASSERT_EQ(host.Band(0, 65), 0u);
   }

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "common/crc32.h"
-#include "core/pipeline/test_host.h"
+#include "core/pipeline/core_host.h"
 #include "examples/printed_page/printed_page.h"
 
 namespace qxhr {
@@ -19,11 +19,11 @@ struct FlatImage {
   std::vector<uint8_t> pixel;  // as the host's planes have it
 };
 
-class Vsl3Host : public TestHost {
+class Vsl3Host : public CoreHost {
  public:
   explicit Vsl3Host(std::vector<std::pair<int32_t, int32_t>> params = {},
                     int32_t spool_type = QXHR_SPOOL_VSL3)
-      : TestHost({.params = Params(std::move(params)), .spool_type = spool_type}) {
+      : CoreHost({.params = Params(std::move(params)), .spool_type = spool_type}) {
     Must(created);
     Set(kParamSupportedDataTypes, {QXHR_DATA_RGB, -QXHR_DATA_RGB, QXHR_DATA_CMYK, QXHR_DATA_INKS,
                                    -QXHR_DATA_INKS, QXHR_DATA_MONO, QXHR_DATA_HALFTONED});

@@ -18,7 +18,7 @@
 
 namespace qxhr {
 
-struct TestJob {
+struct CoreHostSetup {
   std::vector<std::pair<int32_t, int32_t>> params{};  // beside those of the smallest print-mode file
   InstanceFolder::Keys keys{};
   int32_t spool_type = QXHR_SPOOL_HALFTONE;
@@ -27,11 +27,11 @@ struct TestJob {
   QxhrInstance::JobCtrlFactory make_job_ctrl = CreateJobCtrl;
 };
 
-class TestHost {
+class CoreHost {
  public:
   using Rows = std::map<int32_t, std::string>;  // by line: the inks' bytes one after the other
 
-  explicit TestHost(const TestJob& job = {})
+  explicit CoreHost(const CoreHostSetup& job = {})
       : halftone(job.halftone_module), nozzle_map_("nozzlemap"), folder_(Modes(job), Keys(job)) {
     if (job.real_halftone) {
       folder_.Write("halftone.tdff", MakeHalftoneFile(MakeHalftoneSet({.sub_types = 4})));
@@ -44,8 +44,8 @@ class TestHost {
         this);
     if (created == 0) QXHR_StartJob(instance_);
   }
-  ~TestHost() { QXHR_DeleteInstance(instance_); }
-  TestHost(const TestHost&) = delete;
+  ~CoreHost() { QXHR_DeleteInstance(instance_); }
+  CoreHost(const CoreHost&) = delete;
 
   operator QxhrInstance*() { return instance_; }
   const InstanceFolder& folder() const { return folder_; }
@@ -117,7 +117,7 @@ class TestHost {
   bool refuse = false;  // everything; a line that came before is refused anyway
 
  private:
-  static PrintModeFile Modes(const TestJob& job) {
+  static PrintModeFile Modes(const CoreHostSetup& job) {
     PrintModeFile file = SmallestPrintModeFile();
     file.Define(TextParam(kParamMakerName, "QXHR"));
     file.Define(BytesParam(kParamJobDotCountValue));
@@ -140,7 +140,7 @@ class TestHost {
     for (const auto& [id, value] : job.params) file.Define(IntParam(id, value));
     return file;
   }
-  InstanceFolder::Keys Keys(const TestJob& job) const {
+  InstanceFolder::Keys Keys(const CoreHostSetup& job) const {
     InstanceFolder::Keys keys = job.keys;
     if (job.real_halftone) keys.emplace_back("HT", QXHR_LIB_DIR "/" QXHR_HALFTONE_MODULE);
     keys.insert(keys.end(), {{"HT", halftone.path()}, {"NM", nozzle_map_.path()}});
@@ -149,10 +149,10 @@ class TestHost {
 
   static int32_t Take(void* host, uint8_t** planes, int32_t ink_num, const int32_t*, const QxhrRect* rect,
                       int32_t, int32_t line_bytes, int32_t layer) {
-    return static_cast<TestHost*>(host)->Keep(planes, ink_num, *rect, line_bytes, layer);
+    return static_cast<CoreHost*>(host)->Keep(planes, ink_num, *rect, line_bytes, layer);
   }
   static int32_t TakeCommands(void* user, const uint8_t* data, uint32_t length) {
-    auto& host = *static_cast<TestHost*>(user);
+    auto& host = *static_cast<CoreHost*>(user);
     if (!host.refuse) host.commands.insert(host.commands.end(), data, data + length);
     return !host.refuse;
   }
