@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "common/table_codec.h"
+#include "tests/support/temp_folder.h"
 
 namespace qxhr {
 namespace {
@@ -57,14 +58,15 @@ TEST(ColorTableContainer, ReadsWhatItWrites) {
     EXPECT_EQ(loaded.FindTag(TagSignature(wide ? "wlut" : "clut"))->Values(7), Rising(24));
     EXPECT_EQ(loaded.FindTag(TagSignature("inkd"))->Values(4), (std::vector<uint32_t>{1000, 2000}));
   }
-  const std::string path = testing::TempDir() + "colour_table";
+  const TempFolder folder;
+  const std::string path = folder.path() + "colour_table";
   ASSERT_TRUE(SmallTable("clut").SaveFile(path));
   CColorTableProfile loaded;
   EXPECT_TRUE(loaded.LoadFile(path));
   EXPECT_EQ(loaded.Serialize(), SmallTable("clut").Serialize());
   std::remove(path.c_str());
   EXPECT_FALSE(loaded.LoadFile(path));
-  EXPECT_FALSE(loaded.SaveFile(testing::TempDir() + "no/such/folder"));
+  EXPECT_FALSE(loaded.SaveFile(folder.path() + "no/such/folder"));
 }
 
 // Sizes of bodies whose variable fields are empty or small: a wrong layout shifts everything behind it.
