@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -37,6 +38,12 @@ struct Leftovers {
                      line.find("_NM39.so") != std::string::npos ||
                      line.find("libqxvl011") != std::string::npos;
     return now;
+  }
+  // The system lists a thread for a moment after it has ended.
+  static Leftovers Behind(const Leftovers& before) {
+    for (int i = 0; i < 1000 && Now().threads > before.threads; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return Now();
   }
 };
 
@@ -142,12 +149,12 @@ TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
       EXPECT_EQ(QXHR_DeleteInstance(std::exchange(host.instance, nullptr)), 0u) << step;
     }
   }
-  EXPECT_EQ(Leftovers::Now(), before);
+  EXPECT_EQ(Leftovers::Behind(before), before);
 }
 
 // The instance stays, so that the host can ask for the reason.
 TEST(Hosts, ThatRefuseTheLastDataKeepNoThread) {
-  static std::vector<QxhrInstance*> kept;
+  static QxhrInstance* kept;  // no destructor: the leak check would come behind it
   SampleHost(HostSetup{}).Print(Picture());
   const Leftovers before = Leftovers::Now();
   {
@@ -161,10 +168,10 @@ TEST(Hosts, ThatRefuseTheLastDataKeepNoThread) {
     host.Must(host.Band(picture, 0, 200));
     answers = true;
     answers.notify_one();
-    EXPECT_EQ(QXHR_DeleteInstance(host.instance), uint32_t{QXHR_ERR_OUTPUT});
-    kept.push_back(std::exchange(host.instance, nullptr));
+    kept = std::exchange(host.instance, nullptr);
+    EXPECT_EQ(QXHR_DeleteInstance(kept), uint32_t{QXHR_ERR_OUTPUT});
   }
-  EXPECT_EQ(Leftovers::Now(), before);
+  EXPECT_EQ(Leftovers::Behind(before), before);
 }
 
 TEST(Hosts, HundredPagesTakeNoMoreMemoryThanTen) {
