@@ -247,6 +247,32 @@ TEST(SoftEdges, KeepTheColoursAndTheLayersCount) {
   }
 }
 
+// The printer's page is the filtered one, whose bands have more planes than the host's.
+TEST(SoftEdges, TakeNoBandBehindAPageEndThatFailed) {
+  SampleHost host({.mode = kSoftEdges, .spool_type = QXHR_SPOOL_DIRECT_6});
+  Image image = Drawing(1);
+  host.Print(image);
+  const std::vector<uint8_t> whole = host.commands;
+
+  host.commands.clear();
+  host.Must(QXHR_StartJob(host.instance));
+  host.Must(host.StartPage(image));
+  host.Must(host.Band(image, 0, image.height));
+  constexpr size_t kEnd = 3;  // bytes that end the page and the job
+  host.meanwhile = [&] { host.refuse = host.commands.size() + kEnd >= whole.size(); };
+  EXPECT_EQ(QXHR_EndPage(host.instance, 1), uint32_t{QXHR_ERR_OUTPUT});
+  host.meanwhile = {};
+  host.refuse = false;
+
+  std::vector<uint8_t*> planes = {image.Line(0), image.Line(0) + 1, image.Line(0) + 2};
+  AREA_INFO area{{0, 0, image.width, image.height}, {-1, -1, -1, -1}};
+  BANDBMP_INFO2 bitmap{planes.data(), image.width * 3, 0};
+  EXPECT_EQ(QXHR_BandOut2(host.instance, 1, &area, 1, &bitmap, 0), uint32_t{QXHR_ERR_CALL_ORDER});
+  host.Must(QXHR_EndPage(host.instance, 1));
+  host.Must(QXHR_EndJob(host.instance));
+  EXPECT_TRUE(host.commands == whole);
+}
+
 TEST(SoftEdges, AreRefusedWithAText) {
   struct Case {
     int32_t param;

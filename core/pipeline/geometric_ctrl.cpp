@@ -209,8 +209,10 @@ Result GeometricCtrl::StartConverter(int32_t layer, bool in_repeat_mode) {
 
 Result GeometricCtrl::EndPage(int32_t terminate) {
   FirstFailure failure;
-  failure.Add(EndConverter(terminate));
-  if (failure.result() == 0) failure.Add(SendFilteredPage());
+  failure.Add(CatchAll([&]() -> Result {
+    if (Result r = EndConverter(terminate)) return r;
+    return SendFilteredPage();
+  }));
   failure.Add(printer_.EndPage(terminate));  // else the host would have to end the page three times
   return failure.result();
 }

@@ -153,6 +153,7 @@ Result JobCtrl::ClosePage() {
 
 Result JobCtrl::BandOut(const Band& host_band) {
   if (failed_) return failed_;
+  if (end_tried_) return QXHR_ERR_CALL_ORDER;  // the host still has to end the page, no more
   if (Result r = BandRecords::Check(host_band, *page_, trace_)) return r;
   BandRecords band(host_band, *page_);
   if (!band.SkipPixels(*page_)) return 0;

@@ -274,9 +274,10 @@ TEST(PageEnd, GoesOnBehindTheStepThatFailed) {
   for (const char* function : {"HTIF_GetUnprocessedLineNum", "HTIF_RemaindNormal", "HTIF_EndPage"}) {
     SCOPED_TRACE(function);
     ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
-    ASSERT_EQ(host.Band(0, 129), 0u);
+    ASSERT_EQ(host.Band(0, 65), 0u);
     host.halftone.Answer(function, QXHR_ERR_MEMORY);
     EXPECT_EQ(QXHR_EndPage(host, 1), uint32_t{QXHR_ERR_MEMORY});
+    EXPECT_EQ(host.Band(65, 129), uint32_t{QXHR_ERR_CALL_ORDER}) << "its lines would be lost: no success";
     EXPECT_EQ(QXHR_EndPage(host, 1), 0u);
     host.halftone.Clear();
   }
