@@ -154,6 +154,9 @@ BandRecords::BandRecords(const Band& band, const HSCtrl& page)
     bitmaps[i].bytes_for_next_pixel = std::max(page.HostPixelBytes(page.images[i]), 0);
     bitmaps[i].area_info_index = host.area_info_index;
   }
+  const auto images = std::span(page.images).first(bitmap_count);
+  const auto picture = static_cast<size_t>(std::ranges::find_if(images, IsPicture) - images.begin());
+  if (picture < bitmap_count) printed_area = static_cast<size_t>(bitmaps[picture].area_info_index);
 }
 
 bool BandRecords::SkipPixels(const HSCtrl& page) {
@@ -235,18 +238,23 @@ void BandRecords::PlaceClips() {
 }
 
 void BandRecords::CutAbove(int32_t line) {
-  const int32_t lines = line - areas[0].clip_rect.top;
+  const int32_t lines = line - printed().clip_rect.top;
   for (AREA_INFO& area : areas) area.clip_rect.top += std::max(lines, 0);
 }
 
-Result BandRecords::CheckMasks(const HSCtrl& page, ApiTrace& trace) const {
+Result BandRecords::CheckPlaces(const HSCtrl& page, ApiTrace& trace) const {
   for (int32_t conversion = 0; conversion < page.conversion_count; ++conversion) {
     const int32_t image = page.conversions[static_cast<size_t>(conversion)].image_index;
-    const BandBitmap* printed = BitmapOf(image);
-    if (!printed) continue;
+    const BandBitmap* picture = BitmapOf(image);
+    if (!picture) continue;
+    const QxhrRect& clip = AreaOf(*picture).clip_rect;
+    if (clip.top != printed().clip_rect.top)
+      return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE,
+                        MessageText("p_area_info[%d]: image [%d] begins at line %d, others at %d\n",
+                                    picture->area_info_index, image, clip.top, printed().clip_rect.top));
     for (const int32_t other : MasksOf(page, conversion)) {
       const BandBitmap* mask = BitmapOf(other);
-      if (mask && !Covers(AreaOf(*mask).band_rect, AreaOf(*printed).clip_rect))
+      if (mask && !Covers(AreaOf(*mask).band_rect, clip))
         return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE,
                           MessageText("p_area_info[%d]: image [%d] lies beside a part of image [%d]\n",
                                       mask->area_info_index, other, image));

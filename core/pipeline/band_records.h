@@ -40,9 +40,11 @@ struct BandRecords {
   void PlaceClips();
   // Takes lines away that went out before.
   void CutAbove(int32_t line);
-  // Masks and object types lie wherever a conversion that they serve prints.
-  Result CheckMasks(const HSCtrl& page, ApiTrace& trace) const;
+  // Conversions print the same lines, and masks and object types lie wherever one that they serve prints.
+  Result CheckPlaces(const HSCtrl& page, ApiTrace& trace) const;
 
+  // The first picture's. Masks before it may have one of their own.
+  const AREA_INFO& printed() const { return areas[printed_area]; }
   const AREA_INFO& AreaOf(const BandBitmap& bitmap) const {
     return areas[static_cast<size_t>(bitmap.area_info_index)];
   }
@@ -58,6 +60,7 @@ struct BandRecords {
 
   size_t area_count;
   size_t bitmap_count;
+  size_t printed_area = 0;
   std::array<AREA_INFO, kMaxImages> areas{};     // all as high as the first one
   std::array<BandBitmap, kMaxImages> bitmaps{};  // of the images in their order
 };

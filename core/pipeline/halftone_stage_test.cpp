@@ -132,6 +132,20 @@ TEST(Masks, LieWhereTheirOwnAreaSays) {
   }
 }
 
+TEST(Masks, TakeNoLineFromThePictureBehindThem) {
+  MaskedPage host(QXHR_CH_MARKED_MONO, {.params = {{kParamThreadCount, 2}}, .real_halftone = true});
+  std::swap(host.images[0], host.images[1]);
+  host.conversions[0].image_index = 1;
+  host.Must(host.StartPage());
+  std::vector<uint8_t> pixels(32 * 10 * 3);
+  BANDBMP_INFO bitmaps[] = {{pixels.data(), 32, 0}, {pixels.data(), 96, 1}};
+  AREA_INFO bands[][2] = {{{{0, 2, 32, 12}, {0, 2, 32, 10}}, {{0, 0, 32, 10}, {0, 2, 32, 10}}},
+                          {{{0, 10, 32, 20}, {0, 0, 32, 10}}, {{0, 10, 32, 20}, {0, 0, 32, 10}}}};
+  for (auto& areas : bands) host.Must(QXHR_BandOut(host, 2, areas, 2, bitmaps));
+  host.Must(QXHR_EndPage(host, 1));
+  EXPECT_EQ(host.rows.size(), 18u);
+}
+
 // There the picture's dots are counted in its clip, which has become its area.
 TEST(Masks, LieThereAlsoForTheInkEstimateOfPixels) {
   MaskedPage host(QXHR_CH_CONVERSION, {.params = {{kParamPrintableWidth, 0},

@@ -160,9 +160,9 @@ Result JobCtrl::BandOut(const Band& host_band) {
   if (Result r = band.CheckAreas(*page_, trace_)) return r;
   band.PlaceClips();
   band.CutAbove(next_line_);
-  if (band.areas[0].clip_rect.top >= band.areas[0].clip_rect.bottom) return 0;
+  if (band.printed().clip_rect.top >= band.printed().clip_rect.bottom) return 0;
   if (stage_->halftones())
-    if (Result r = band.CheckMasks(*page_, trace_)) return r;
+    if (Result r = band.CheckPlaces(*page_, trace_)) return r;
   // From here on a failure leaves modules and output further on: the band can't be sent again.
   failed_ = CatchAll([&] { return PrintBand(band); });
   return failed_;
@@ -172,13 +172,13 @@ Result JobCtrl::PrintBand(BandRecords& band) {
   if (Result r = CloseGap(band)) return r;
   if (Result r = ReduceSamples(band)) return r;
   if (Result r = stage_->Halftone(band)) return r;
-  next_line_ = band.areas[0].clip_rect.bottom;
-  output_->InkArea(band.areas[0]);
+  next_line_ = band.printed().clip_rect.bottom;
+  output_->InkArea(band.printed());
   return Output();
 }
 
 Result JobCtrl::CloseGap(const BandRecords& band) {
-  const bool is_behind_gap = band.areas[0].clip_rect.top != next_line_ && next_line_ > 0;
+  const bool is_behind_gap = band.printed().clip_rect.top != next_line_ && next_line_ > 0;
   return is_behind_gap ? Flush() : 0;
 }
 

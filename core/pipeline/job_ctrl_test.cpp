@@ -220,9 +220,11 @@ TEST(Band, IsRefusedBeforeItChangesAnything) {
   EXPECT_EQ(host.rows, whole);
 }
 
-TEST(Band, HasAreasOfOneHeight) {
+TEST(Band, HasTheSameLinesOfAllImages) {
   CoreHost host;
   host.images.push_back(host.images[0]);
+  host.conversions.push_back(host.conversions[0]);
+  host.conversions[1].image_index = 1;
   ASSERT_EQ(host.StartPage(), 0u) << host.ErrorText();
   constexpr QxhrRect kNoClip = {-1, -1, -1, -1};
   const struct {
@@ -235,6 +237,8 @@ TEST(Band, HasAreasOfOneHeight) {
        "p_area_info[1]: band_height(64) < clip_rect.bottom(9999)\n"},
       {{{{0, 0, 30, 64}, kNoClip}, {{0, 0, 30, 64}, {0, 0, 30, 9}}},
        "p_area_info[0].clip_height(64) != p_area_info[1].clip_height(9)\n"},
+      {{{{0, 0, 30, 64}, kNoClip}, {{0, 4, 30, 68}, kNoClip}},
+       "p_area_info[1]: image [1] begins at line 4, others at 0\n"},
   };
   std::vector<uint8_t> pixels(30 * 4 * 64);
   BANDBMP_INFO bitmaps[] = {{pixels.data(), 120, 0}, {pixels.data(), 120, 1}};

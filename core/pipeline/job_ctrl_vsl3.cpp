@@ -93,15 +93,15 @@ Result JobCtrlVsl3::PrepareInkLimits() {
 Result JobCtrlVsl3::PrintBand(BandRecords& band) {
   if (Result r = CheckLines(band)) return r;
   if (Result r = CloseGap(band)) return r;
-  const int32_t bottom = band.areas[0].band_rect.bottom;
+  const int32_t bottom = band.printed().band_rect.bottom;
   if (Result r = ReduceSamples(band)) return r;
   if (Result r = pixels_.Pack(band, workers_)) return r;
   if (!ink_limits_.empty())
     if (Result r = LimitInks()) return r;
   if (output_->DotCountOn())
     if (Result r = CountDots(band)) return r;
-  next_line_ = band.areas[0].clip_rect.bottom;
-  output_->InkArea(band.areas[0]);
+  next_line_ = band.printed().clip_rect.bottom;
+  output_->InkArea(band.printed());
   return raster_.OutputRasterBand(pixels_.band(), bottom);
 }
 

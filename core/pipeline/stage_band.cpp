@@ -15,8 +15,8 @@ constexpr int64_t kFewestSharedRows = 16;  // below, threads cost more than they
 
 Result HalftoneStage::Halftone(const BandRecords& band) {
   rows_.Clear();
-  const QxhrRect& rect = band.areas[0].band_rect;
-  const QxhrRect& clip = band.areas[0].clip_rect;
+  const QxhrRect& rect = band.printed().band_rect;
+  const QxhrRect& clip = band.printed().clip_rect;
   const int64_t resolution = page_->extent().res_y;
   int64_t rows = rect.bottom - rect.top;
   if (!ink_amounts_) rows = (rows * resolution_y_ + resolution - 1) / resolution;
