@@ -40,7 +40,7 @@ enum {
   QXHR_SPOOL_DIRECT_7 = 7     /* the same with the rows alone: QxhrSpoolFunc */
 };
 
-/* IMAGE_INFO::data_type; the negative value means 16 bits per sample. */
+/* IMAGE_INFO::data_type; the negative value means 16 bits per sample. CMYK and inks: 0 is no ink. */
 enum {
   QXHR_DATA_RGB = 1,
   QXHR_DATA_CMYK = 2,
@@ -203,6 +203,9 @@ typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, 
      NM_SpoolBufferSize  megabytes of the spool buffer; 0: none
      Time                timing log, written by QXHR_DeleteInstance; a path from the host's own folder
 
+   The paths from PM to IB may be given for one spool type alone, with its number behind the key:
+   PM5=./vsl3.pmi serves type 5, and PM the others.
+
    Why no instance was created stands in the newest *ErrStrInfo.log of the log folder; for that folder see
    QXHR_GetErrDetails. */
 QXHR_EXPORT uint32_t QXHR_CreateInstance(QxhrInstance** handle, const char* settings_path, void* spool_func,
@@ -220,6 +223,8 @@ QXHR_EXPORT uint32_t QXHR_EndJob(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_StartPage(QxhrInstance* handle, BASE_INFO* base_info, int32_t image_info_num,
                                     IMAGE_INFO* image_info, int32_t conv_info_num, CONV_INFO* conv_info);
 QXHR_EXPORT uint32_t QXHR_EndPage(QxhrInstance* handle, int32_t terminate);
+
+/* A band brings one bitmap for each image of the page, in their order. */
 QXHR_EXPORT uint32_t QXHR_BandOut(QxhrInstance* handle, int32_t area_info_num, AREA_INFO* p_area_info,
                                   int32_t bandbmp_info_num, BANDBMP_INFO* p_bandbmp_info);
 QXHR_EXPORT uint32_t QXHR_BandOut2(QxhrInstance* handle, int32_t area_info_num, AREA_INFO* p_area_info,
@@ -246,11 +251,13 @@ QXHR_EXPORT uint32_t QXHR_GetPmInfoValue(QxhrInstance* handle, int32_t pmindex, 
 
 /* Component, detail and text of the last call's failure; the text belongs to the instance. There is none
    without a log folder: OR in the settings file, or /tmp/qxhrlog when only the user can write there. Some
-   failures, such as calls at the wrong time, never have one.
+   failures, such as calls at the wrong time, never have one. Band calls with a null array leave what the call
+   before them left.
 
    With origin 0x00100000, the halftone module, and a text that gives no reason, the detail does:
 
-     60004  the image is of a kind that isn't printed by itself: monochrome ones only steer others
+     60004  the image is of a kind that isn't printed by itself: monochrome ones only steer others. Or it
+            brings single inks in twice the printer's resolution, which RGB and CMYK alone may have
      60005  no colour table for the image; mostly its color_reproduction is for another kind, as for RGB
             when the image is CMYK */
 QXHR_EXPORT uint32_t QXHR_GetErrDetails(QxhrInstance* handle, int32_t* origin, int32_t* detail, char** text);
