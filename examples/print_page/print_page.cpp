@@ -34,7 +34,7 @@ enum Param : int32_t {
   kInkLimit = 692
 };
 constexpr int32_t kA4 = 1;       // paper
-constexpr int32_t kFromRgb = 1;  // colour reproduction
+constexpr int32_t kFromRgb = 1;  // colour reproduction; 2 is for CMYK pictures
 constexpr int32_t kPrinterDpi = 600;
 constexpr int32_t kInkModes = 10000;  // print modes from here on take pages made of single inks
 constexpr struct {
@@ -77,7 +77,13 @@ class Host {
   }
 
   void SelectPrintMode(int32_t mode) {
-    Check(QXHR_SetValue(instance_, kPrintMode, &mode, 1), "print mode " + std::to_string(mode) + ": ");
+    const std::vector<int32_t> modes = PrintModes();
+    if (std::ranges::find(modes, mode) == modes.end()) {
+      std::string message = "no print mode " + std::to_string(mode) + " here, but";
+      for (const int32_t known : modes) message += ' ' + std::to_string(known);
+      throw std::runtime_error(message);
+    }
+    Check(QXHR_SetValue(instance_, kPrintMode, &mode, 1));
   }
   void LimitInk(int32_t percent) { Check(QXHR_SetValue(instance_, kInkLimit, &percent, 1)); }
 
@@ -150,19 +156,31 @@ class Host {
   }
 
   std::vector<int32_t> Values(int32_t param) {
+    return List(
+        [&](int32_t* values, int32_t* count) { return QXHR_GetValue(instance_, param, values, count); });
+  }
+
+  // Those that print with the instance's spool type.
+  std::vector<int32_t> PrintModes() {
+    return List([&](int32_t* modes, int32_t* count) { return QXHR_EnumPmIndex(instance_, modes, count); });
+  }
+
+  template <class Ask>
+  std::vector<int32_t> List(const Ask& ask) {
     int32_t count = 0;
-    QXHR_GetValue(instance_, param, nullptr, &count);  // tells how many there are
+    ask(nullptr, &count);  // tells how many there are
     std::vector<int32_t> values(static_cast<size_t>(count));
-    Check(QXHR_GetValue(instance_, param, values.data(), &count));
+    Check(ask(values.data(), &count));
     return values;
   }
 
-  void Check(uint32_t result, const std::string& of = "") {
+  void Check(uint32_t result) {
     if (result == QXHR_OK) return;
     char* text = nullptr;
     QXHR_GetErrDetails(instance_, nullptr, nullptr, &text);
-    const std::string reason = *text ? text : "no text. Has the settings file a log folder (OR)?";
-    throw std::runtime_error(of + "result " + std::to_string(result >> 24) + ": " + reason);
+    std::string reason = *text ? text : "no text. Has the settings file a log folder (OR)?";
+    while (reason.ends_with('\n')) reason.pop_back();
+    throw std::runtime_error("result " + std::to_string(result >> 24) + ": " + reason);
   }
 
   QxhrInstance* instance_ = nullptr;
@@ -189,6 +207,8 @@ void Run(const std::string& settings, const std::string& folder, std::vector<std
     else
       throw std::runtime_error("no option " + *word);
   }
+  if (word + 3 < words.end() && !word[3].empty())
+    throw std::runtime_error("one word too many: " + word[3] + "; options come first");
   Picture picture = word->empty() ? TestPicture() : ReadPng(*word);
   const int32_t dpi = word[1].empty() ? 600 : Number(word[1]);
   if (!word[2].empty()) host.SelectPrintMode(Number(word[2]));
