@@ -34,8 +34,8 @@ Result QxhrInstance::BandOut(int32_t area_num, const AREA_INFO* areas, int32_t b
       const int64_t pixel = std::max(page_.HostPixelBytes(image), 0);
       if (image.data_type != QXHR_DATA_HALFTONED && pixel < count * page_.HostSampleBytes(image))
         return Fail(QXHR_ERR_PARAM_OUTRANGE,
-                    MessageText("IMAGE_INFO[%d] bytes_for_next_pixel (%d): too few for %d channels\n",
-                                static_cast<int>(i), static_cast<int>(pixel), count));
+                    MessageText("IMAGE_INFO[%d] bytes_for_next_pixel (%d): too few for the channels\n",
+                                static_cast<int>(i), static_cast<int>(pixel)));
       for (int32_t j = 0; j < count; ++j) planes[i][static_cast<size_t>(j)] = band.p_bits + j * pixel / count;
       records[i] = {planes[i].data(), band.bytes_for_next_line, band.area_info_index};
     }

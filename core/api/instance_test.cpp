@@ -226,8 +226,8 @@ TEST(Bands, HaveRoomForAllChannelsInAPixel) {
     const char* text;
   } kCases[] = {
       {-QXHR_DATA_RGB, 6, ""},
-      {-QXHR_DATA_RGB, 3, "IMAGE_INFO[0] bytes_for_next_pixel (3): too few for 4 channels\n"},
-      {QXHR_DATA_RGB, 2, "IMAGE_INFO[0] bytes_for_next_pixel (2): too few for 4 channels\n"},
+      {-QXHR_DATA_RGB, 3, "IMAGE_INFO[0] bytes_for_next_pixel (3): too few for the channels\n"},
+      {QXHR_DATA_RGB, 2, "IMAGE_INFO[0] bytes_for_next_pixel (2): too few for the channels\n"},
   };
   for (const auto& c : kCases) {
     HostPage page;
