@@ -134,7 +134,7 @@ typedef struct BANDBMP_INFO {
 } BANDBMP_INFO;
 
 typedef struct BANDBMP_INFO2 {
-  uint8_t** pp_bits; /* one pointer per channel; RGB has a fourth, to object types or null */
+  uint8_t** pp_bits; /* one per channel, so BGR works too; RGB has a fourth, to object types or null */
   int32_t bytes_for_next_line;
   int32_t area_info_index;
 } BANDBMP_INFO2;
@@ -161,6 +161,8 @@ QXHR_LAYOUT(sizeof(BANDBMP_INFO2), 16, 12);
    another thread, beside the job. Anything else gives QXHR_ERR_CALL_ORDER. Such calls leave no details for
    QXHR_GetErrDetails, which tells of the call that they interrupt. */
 typedef int32_t (*QxhrSpoolFunc)(void* user, const uint8_t* data, uint32_t length);
+
+/* `stage`: 100 the job's commands, 200 repeat mode's, 210 a page's start, 220 the page's others, 221 dots. */
 typedef int32_t (*QxhrStagedSpoolFunc)(void* user, const uint8_t* data, uint32_t length, int32_t stage);
 
 /* Spool types 2 and 3: the rows of a band, once for each output group; `layer_number` is the group's.
