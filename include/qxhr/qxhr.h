@@ -197,7 +197,7 @@ typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, 
      NM, MR              nozzle-mapping module and its resource
      CR                  the printer's commands; C3 for spool type 5, CD for 6, CU for 7
      AM, AR              ink module and its resource; without the two there is no ink estimate
-     OR                  folder for logs; must exist
+     OR                  folder for logs; must exist. Every instance adds some, none is ever deleted
      IB                  folder for image dumps; must exist
      LogLevel            what is logged besides calls and failures: a sum of the bits in qxhr/logger.h
      DefSpoolType        spool type of hosts that name none
