@@ -25,8 +25,6 @@ enum BandError : int32_t {
   kConvertSeparation = 1520064,
 };
 
-constexpr int32_t kBlackInk = 0, kSecondBlackInk = 12;
-
 int64_t OutputWidth(const EngineJob& job) {
   const int64_t width = job.image.h_size_max;
   return job.halftone.h_expansion == kHalfExpansion ? (width + 1) / 2 : width * job.halftone.h_expansion;

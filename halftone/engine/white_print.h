@@ -4,9 +4,9 @@
 
 #include <cstdint>
 
-namespace qxhr {
+#include "halftone/kernels/records.h"
 
-inline constexpr int32_t kBlankInk = 10;  // ink code
+namespace qxhr {
 
 struct WhitePrint {
   bool blank_of_table;      // the blank ink is printed as the colour table says

@@ -8,7 +8,6 @@ namespace qxhr {
 namespace {
 
 constexpr int32_t kLargestFactor = 0x10000;  // above, h_expansion is a ratio
-constexpr int32_t kBlackInk = 16;            // ink code of the black that black generation computes
 
 constexpr int32_t kDeviceInkFirst = 101;  // input types: 101, 104 to 116
 constexpr bool IsDeviceInk(int32_t input_type) {
@@ -56,7 +55,7 @@ bool SelectSeparationKernels(const OzrJobParams& params, const InkSetDefinition&
   if (cmyk || params.black_gen.gen_mode == -1)
     return find(converter.first, tables.plain) && find(converter.direct_stage, tables.direct);
 
-  const int32_t black = inks.PlaneIndex(kBlackInk);
+  const int32_t black = inks.PlaneIndex(kGeneratedBlackInk);
   if (black < 0) return false;
   converter.black_params.gen_plane = black;
   converter.black_params.reduction_rate[black] = 0;

@@ -26,7 +26,7 @@ struct InkPlaneBuffer {
   int32_t shared_row = 0;  // 1: both lines of the pair are one; row 1 stands for row 0
   std::array<std::array<int32_t, 2>, kMaxPlanes> row_valid{};
   std::array<int32_t, kMaxPlanes> plane_off{};  // not 0: device-ink kernels write zeros
-  int32_t blank_plane = -1;                     // plane of ink code 10, -1: none
+  int32_t blank_plane = -1;                     // plane of kBlankInk, -1: none
   int32_t image_normalize = 0;                  // 1: 16-bit input v counts as v - (v >> 8)
 
   std::vector<uint16_t> storage;

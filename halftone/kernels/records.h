@@ -9,6 +9,12 @@
 
 namespace qxhr {
 
+// Ink codes that engine and kernels treat apart. 1, 2 and 3 are cyan, magenta and yellow; all other codes are
+// only names, by which ink sets, resources and printer know an ink.
+constexpr int32_t kBlackInk = 0, kSecondBlackInk = 12;
+constexpr int32_t kGeneratedBlackInk = 16;  // computed by the black-generation kernels
+constexpr int32_t kBlankInk = 10;           // see halftone/engine/white_print.h
+
 enum InputType : int32_t { kInputRgb = 3, kInputCmyk = 4 };  // 101 and 104 to 116: device inks
 
 // OZR_CPR_HALFTONE::intent_type of grey output.
@@ -121,7 +127,7 @@ struct OZR_CPR_JOB_SETTING {
 struct BlackGenParams {
   int32_t gen_mode = -1;                // 0 to 2; -1: no black generation
   int32_t gen_flags = 0;                // bit 0: reduction rates are set, bit 1: the reduction ink is set
-  int32_t gen_plane = -1;               // plane of ink code 16
+  int32_t gen_plane = -1;               // plane of kGeneratedBlackInk
   DutyValues reduction_rate = Unset();  // 0x8000 = all
   DutyValues reduction_w_min = Unset();
   int32_t w_max = -1;
