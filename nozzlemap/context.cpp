@@ -7,6 +7,7 @@
 
 #include "common/file_io.h"
 #include "common/logger.h"
+#include "common/print_heads.h"
 #include "common/table_codec.h"
 #include "common/tdff.h"
 
@@ -153,15 +154,13 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
   params.ink_num = Whole(double(init.inkNum) * init.p_base_info->out_group_info_num);
   params.repeat_mode = init.m_repeatModeFlg;
   params.head_no = init.headNo;
-  const int32_t heads = core_.IntOr(kParamHeadCount, 0);
-  params.core_moves_paper = (heads ? heads : core_.IntOr(kParamStackedLayerCount, 0)) >= 2;
+  params.core_moves_paper = HeadCount(core_) >= 2;
 
   params.resource_path = core_.Text(kParamNozzleMapResource);
   if (params.resource_path.empty()) params.resource_path = core_.Text(kParamHalftoneResource);
   if (params.core_job) {
     params.unit = core_.IntOr(kParamPrintUnit, 0);
-    params.paper_source = core_.IntOr(kParamPaperSource, 0);
-    if (core_.IntOr(kParamPaperSourceKind, 0) == 3) params.paper_source = 3;
+    params.paper_source = PaperSource(core_);
     params.resource_id = core_.IntOr(kParamNozzleMapResourceId, kNmHeadItem);
     if (params.resource_id == 0) params.resource_id = kNmHeadItem;
   } else {

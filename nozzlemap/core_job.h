@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "common/print_heads.h"
 #include "nozzlemap/commands.h"
 #include "nozzlemap/engine.h"
 #include "nozzlemap/logic.h"
@@ -62,7 +63,7 @@ class NmCoreJob : public NmJob {
     return std::max(host_margins() ? margins_.bottom : resource_.bottom_margin, 0);
   }
   int64_t PageLines(int64_t length) const { return length - top_margin() - bottom_margin(); }
-  bool endless() const { return setup_.paper_source == 3; }
+  bool endless() const { return setup_.paper_source == kRollPaper; }
   bool records() const { return setup_.flags & kNmRecords; }
 
   NmJobSetup setup_;

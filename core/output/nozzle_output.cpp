@@ -4,6 +4,7 @@
 
 #include "common/file_io.h"
 #include "common/guard.h"
+#include "common/print_heads.h"
 #include "core/output/band_delivery.h"
 #include "core/output/failure.h"
 #include "core/page/page_description.h"
@@ -48,10 +49,8 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   if (!heads_) return QXHR_ERR_INTERNAL;
   page_ = &page;
 
-  const int32_t split_heads = store_.IntOr(kParamHeadCount, 0);
-  const int32_t stacked_heads = store_.IntOr(kParamStackedLayerCount, 0);
-  const int32_t head_count = split_heads ? split_heads : stacked_heads ? stacked_heads : 1;
-  reordering_ = split_heads > 1;
+  const int32_t head_count = HeadCount(store_.Reader());
+  reordering_ = store_.IntOr(kParamHeadCount, 0) > 1;
   const bool prints = PrintOn();
   if (prints)
     if (Result r = CheckHeads(head_count)) return r;
@@ -110,8 +109,7 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
        groups, 0},
       {goes_on && head_count != heads_->count(), "On continuous paper %d heads can't go on behind %d\n",
        head_count, heads_->count()},
-      {goes_on && Interleaves() && store_.IntOr(kParamPaperSourceKind, 0) != 3 &&
-           store_.IntOr(kParamPaperSource, 0) != 3,
+      {goes_on && Interleaves() && PaperSource(store_.Reader()) != kRollPaper,
        "An interleaving print mode goes on from page to page on a roll (paper source 3), not on %d\n",
        store_.IntOr(kParamPaperSourceKind, 0), 0},
   };

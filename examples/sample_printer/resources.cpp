@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <stdexcept>
 
+#include "common/print_heads.h"
 #include "core/output/command_resource_maker.h"
 #include "examples/sample_printer/blue_noise.h"
 #include "examples/sample_printer/sample_printer.h"
@@ -48,7 +49,7 @@ ResourceBytes BlueNoiseScreen(bool turned) {
 constexpr int kBandLines = 64;             // of a raster block when the head prints whole lines
 constexpr int kNozzles = 128, kPitch = 5;  // of the interleaving head; lines between two nozzles
 
-enum PaperSource { kCutSheets = 0, kRollPaper = 3 };
+constexpr int kCutSheets = 0;  // paper source, like kRollPaper
 
 // The rows of the head lie 40 lines apart.
 std::vector<NmInkModel> HeadInks() {
