@@ -24,6 +24,7 @@ enum Origin : uint32_t {
 };
 
 constexpr Result MainCode(Result r) { return r & 0xFF000000; }
+constexpr Result OriginOf(Result r) { return r & 0x00FF0000; }
 
 class QxhrException : public std::domain_error {
  public:

@@ -67,7 +67,7 @@ struct QxhrInstance {
 
   bool Allows(qxhr::Operation operation) const;
   void KeepResult(Result r) {
-    if (!qxhr::HostCall::Find(store_)) origin_ = r & 0x00FF0000, detail_ = r & 0xFFFF;
+    if (!qxhr::HostCall::Find(store_)) origin_ = qxhr::OriginOf(r), detail_ = r & 0xFFFF;
   }
   int32_t origin() const { return static_cast<int32_t>(origin_); }
   int32_t detail() const { return static_cast<int32_t>(detail_); }

@@ -7,6 +7,7 @@
 #include "common/file_io.h"
 #include "common/guard.h"
 #include "core/api/instance.h"
+#include "core/params/ink_units.h"
 
 using namespace qxhr;
 
@@ -140,7 +141,7 @@ Result QxhrInstance::SetInkSetMode(HostImages images, HostConversions conversion
   std::vector<int32_t> colour = store_.Ints(kParamPrintInksetColor);
   if (colour.empty()) return QXHR_ERR_INTERNAL;
   colour.insert(colour.end(), {QXHR_INKS_ALL, QXHR_INKS_COLOUR, QXHR_INKS_TINTED_WHITE});
-  const std::vector<int32_t> special = {218, QXHR_INKS_ALL, QXHR_INKS_TINTED_WHITE};
+  const std::vector<int32_t> special = {kInk218, QXHR_INKS_ALL, QXHR_INKS_TINTED_WHITE};
 
   // Does an image bring such inks? Converted colours always do.
   bool prints[2] = {false, false};

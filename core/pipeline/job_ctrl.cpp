@@ -49,7 +49,7 @@ Result JobCtrl::EndJob() {
   const Result output = output_->EndJob();
   if (Result r = stage_->EndJob()) return r;
   // Without an ink estimate the job is printed all the same.
-  const bool only_estimate = (output & 0x00FF0000) == kFromInkModule;
+  const bool only_estimate = OriginOf(output) == kFromInkModule;
   return only_estimate ? 0 : From(kFromOutput, output);
 }
 
