@@ -137,7 +137,7 @@ Result QxhrInstance::PrvGetIDFData1(void** output, const QXHR_IDF_INPUT& input) 
   if (image.data_type == QXHR_DATA_HALFTONED) return 0;
   const auto channels = page_.image_codes[number].list();
   const auto colours = static_cast<int32_t>(
-      std::ranges::count_if(channels, [](int32_t code) { return code != kObjectTypeChannel; }));
+      std::ranges::count_if(channels, [](int32_t code) { return code != QXHR_CH_OBJECT_TYPES; }));
   const int32_t bytes = page_.HostSampleBytes(image);
   const int32_t step = std::max({page_.HostPixelBytes(image), colours * bytes, 1});
   if (input.size < step) return 0;

@@ -51,7 +51,6 @@ Result Vsl3PageOutput::SetPageParams(const HSCtrl& page) {
   store_.SetNumber(kParamImageResX, page.extent().res_x);
   store_.SetNumber(kParamImageResY, page.extent().res_y);
 
-  constexpr int32_t kDefaultMargin = 71;
   const struct {
     int32_t printable, paper, margin, other_margin;
   } kSizes[] = {{kParamPrintableWidth, kParamPaperWidth, kParamRightMargin, kParamLeftMargin},

@@ -76,7 +76,7 @@ Result HSCtrl::ExpandChannels(int32_t index, const IMAGE_INFO& image, bool& all_
         return Fail(QXHR_ERR_PARAM_NOT_SUPPORT,
                     MessageText("(Not support) RGB IMAGE_INFO[%d] data_ch_num (%d), p_data_ch_code (%d)\n",
                                 index, count, first));
-      for (const int32_t code : {0, 1, 2, 3}) list.Append(code);
+      list = CodeList::Of(kRgbChannels);
       return 0;
     case QXHR_DATA_CMYK:
     case -QXHR_DATA_CMYK:
@@ -84,8 +84,8 @@ Result HSCtrl::ExpandChannels(int32_t index, const IMAGE_INFO& image, bool& all_
         return Fail(QXHR_ERR_PARAM_NOT_SUPPORT,
                     MessageText("(Not support) CMYK IMAGE_INFO[%d] data_ch_num (%d), p_data_ch_code (%d)\n",
                                 index, count, first));
-      for (const int32_t code : {4, 5, 6, 7}) list.Append(code);
-      if (first == QXHR_CH_CMYK_EXTRA_BLACK) list.Append(3);
+      list = CodeList::Of(kCmykChannels);
+      if (first == QXHR_CH_CMYK_EXTRA_BLACK) list.Append(QXHR_CH_OBJECT_TYPES);
       return 0;
     case QXHR_DATA_MONO:
     case -QXHR_DATA_MONO:
@@ -269,7 +269,6 @@ void HSCtrl::CopyColorConvChInfo(const BASE_INFO& host_base) {
 
 // The paper is at least as large as the host's images with their margins.
 Result HSCtrl::ExtendPaperSize(const IMAGE_INFO& image) {
-  constexpr int32_t kDefaultMargin = 71;
   const int64_t res_x = store->IntOr(kParamPageResX, 0), res_y = store->IntOr(kParamPageResY, 0);
   if (res_x == 0 || res_y == 0) return QXHR_ERR_INTERNAL;
   const auto least = [&](int64_t size, int64_t page_res, int64_t image_res, int32_t margin1,

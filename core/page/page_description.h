@@ -23,6 +23,12 @@ constexpr int32_t kMaxImages = 10;
 constexpr int32_t kMaxConversions = 10;
 constexpr int32_t kMaxGroups = 3;
 
+constexpr int32_t kDefaultMargin = 71;  // page units: of a margin that the print-mode file leaves out
+
+// Channels of RGB and CMYK images, whose host names only the group.
+constexpr int32_t kRgbChannels[] = {0, 1, 2, QXHR_CH_OBJECT_TYPES};
+constexpr int32_t kCmykChannels[] = {4, 5, 6, 7};
+
 // How a page's edges are softened (core/pipeline/geometric_ctrl.h). In the last two modes the page comes
 // together with its filtered copy.
 enum GeometricMode {
@@ -71,7 +77,7 @@ struct PageRecords {
   std::array<std::array<int32_t, kMaxCodes>, kMaxGroups> group_ink_flags{};  // by position in ht_out_inks
   std::array<std::array<int32_t, kMaxConversions>, kMaxGroups> group_conversions{};
 
-  // Images, in the size that `thinning` leaves of them. An RGB image has the channels 0, 1, 2 and 3, the
+  // Images, in the size that `thinning` leaves of them. An RGB image has kRgbChannels, the
   // last being the plane of object types.
   int32_t image_count = 0;
   std::array<IMAGE_INFO, kMaxImages> images{};

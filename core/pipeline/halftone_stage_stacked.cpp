@@ -58,7 +58,7 @@ Result HalftoneStageStacked::Initialize(Instances& instances, HTIF_INIT_PARAM in
   std::vector<int32_t> codes(page_->ht_in_inks.list().begin(), page_->ht_in_inks.list().end());
   if (image.data_type != QXHR_DATA_HALFTONED) {
     const std::span<const int32_t> channels(image.p_data_ch_code, static_cast<size_t>(image.data_ch_num));
-    if (Contains(channels, kObjectTypeChannel)) codes.push_back(kObjectTypeChannel);
+    if (Contains(channels, QXHR_CH_OBJECT_TYPES)) codes.push_back(QXHR_CH_OBJECT_TYPES);
     image.data_type = QXHR_DATA_INKS;
     image.data_ch_num = static_cast<int32_t>(codes.size());
     image.p_data_ch_code = codes.data();

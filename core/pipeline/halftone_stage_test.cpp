@@ -80,7 +80,7 @@ class MaskedPage : public CoreHost {
     int32_t switches[] = {1, 0, 203, 1};  // image, conversion, ink, value
     Must(QXHR_PrvSetValue(*this, kParamSwitchPositions, switches, 4));
     uint8_t object_inks[] = {4, 1, 1, 0, 0, 0, 255, 0};
-    if (code == kObjectTypeChannel) Must(QXHR_PrvSetValue(*this, kParamSpotColorTable, object_inks, 8));
+    if (code == QXHR_CH_OBJECT_TYPES) Must(QXHR_PrvSetValue(*this, kParamSpotColorTable, object_inks, 8));
     images[0] = {600, 600, 32, 20, QXHR_DATA_RGB, 1, images[0].p_data_ch_code, 3};
     images.push_back({600, 600, 32, 20, QXHR_DATA_MONO, 1, &code_, 1});
     if (code != QXHR_CH_CONVERSION) return;
@@ -97,7 +97,7 @@ class MaskedPage : public CoreHost {
     mask.reserve(1);
     for (int32_t y = mask_area.top; y < mask_area.bottom; ++y)
       for (int32_t x = mask_area.left; x < mask_area.right; ++x)
-        mask.push_back((x * 3 + y * 5) % 7 < 3 ? (code_ == kObjectTypeChannel ? 0xFF : 1) : 0);
+        mask.push_back((x * 3 + y * 5) % 7 < 3 ? (code_ == QXHR_CH_OBJECT_TYPES ? 0xFF : 1) : 0);
     BANDBMP_INFO bitmaps[] = {{picture.data(), pitch, 0}, {mask.data(), mask_area.right - mask_area.left, 1}};
     return QXHR_BandOut(*this, 2, areas, 2, bitmaps);
   }
@@ -112,7 +112,7 @@ class MaskedPage : public CoreHost {
 };
 
 TEST(Masks, LieWhereTheirOwnAreaSays) {
-  for (const int32_t code : {int32_t{QXHR_CH_CONVERSION}, int32_t{QXHR_CH_MARKED_MONO}, kObjectTypeChannel}) {
+  for (const int32_t code : {QXHR_CH_CONVERSION, QXHR_CH_MARKED_MONO, QXHR_CH_OBJECT_TYPES}) {
     SCOPED_TRACE(code);
     MaskedPage host(code, {.params = {{kParamThreadCount, 2}}, .real_halftone = true});
     CoreHost::Rows rows;

@@ -29,7 +29,7 @@ class Vsl3Host : public CoreHost {
                                    -QXHR_DATA_INKS, QXHR_DATA_MONO, QXHR_DATA_HALFTONED});
     Set(kParamSupportedChannelCodes,
         {QXHR_CH_RGB, QXHR_CH_CMYK, QXHR_CH_CMYK_EXTRA_BLACK, QXHR_INKS_ALL, QXHR_INKS_COLOUR, kBlack, kCyan,
-         kMagenta, kYellow, kExtra1, kExtra2, QXHR_CH_MARKED_MONO, kObjectTypeChannel});
+         kMagenta, kYellow, kExtra1, kExtra2, QXHR_CH_MARKED_MONO, QXHR_CH_OBJECT_TYPES});
     Set(kParamHalftoneInInksetAll, {kCyan, kMagenta, kYellow, kBlack});
     Set(kParamSourceInksetColor, {kCyan, kMagenta, kYellow});
   }
@@ -99,7 +99,7 @@ TEST(Vsl3, EveryChannelHasItsByteInThePixel) {
       {"some inks by position", 1, {{QXHR_DATA_INKS, colour, {1, 2, 3}}}, kInks, {0, 1, 2, 3}},
       {"object types beside",
        1,
-       {{QXHR_DATA_RGB, {QXHR_CH_RGB}, {1, 2, 3}}, {QXHR_DATA_MONO, {kObjectTypeChannel}, {9}}},
+       {{QXHR_DATA_RGB, {QXHR_CH_RGB}, {1, 2, 3}}, {QXHR_DATA_MONO, {QXHR_CH_OBJECT_TYPES}, {9}}},
        kRgb,
        {1, 2, 3, 0}},
       {"CMYK alone, mixed", 1, {{QXHR_DATA_CMYK, cmyk, {1, 2, 3, 4}}}, kMixed, {1, 2, 3, 4, 0, 0, 0, 0}},
@@ -175,7 +175,7 @@ TEST(Vsl3, RefusesPagesWithoutAPlaceInThePixel) {
        QXHR_ERR_PARAM_OUTRANGE,
        "multiple CMYK or RGB image is not spupport for VSL3"},
       {0,
-       {{QXHR_DATA_RGB, rgb, {1, 2, 3}}, {QXHR_DATA_MONO, {kObjectTypeChannel}, {1}}},
+       {{QXHR_DATA_RGB, rgb, {1, 2, 3}}, {QXHR_DATA_MONO, {QXHR_CH_OBJECT_TYPES}, {1}}},
        QXHR_ERR_PARAM_OUTRANGE,
        "multiple image is not spupport for VSL3(no spot color mode)"},
       {1,
@@ -186,7 +186,7 @@ TEST(Vsl3, RefusesPagesWithoutAPlaceInThePixel) {
        {{QXHR_DATA_INKS, {kCyan}, {1}}},
        QXHR_ERR_PARAM_OUTRANGE,
        "VSL3: image [0] has no place in the raster\n"},
-      {0, {{QXHR_DATA_MONO, {kObjectTypeChannel}, {1}}}, QXHR_ERR_PARAM, "VSL3: no image to send\n"},
+      {0, {{QXHR_DATA_MONO, {QXHR_CH_OBJECT_TYPES}, {1}}}, QXHR_ERR_PARAM, "VSL3: no image to send\n"},
   };
   for (auto c : kCases) {
     SCOPED_TRACE(c.text);

@@ -5,7 +5,7 @@
 namespace qxhr {
 
 bool HasObjectTypes(const IMAGE_INFO& image) {
-  return std::abs(image.data_type) == QXHR_DATA_MONO && image.p_data_ch_code[0] == kObjectTypeChannel;
+  return std::abs(image.data_type) == QXHR_DATA_MONO && image.p_data_ch_code[0] == QXHR_CH_OBJECT_TYPES;
 }
 
 bool IsPicture(const IMAGE_INFO& image) {

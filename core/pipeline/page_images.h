@@ -7,8 +7,6 @@
 
 namespace qxhr {
 
-constexpr int32_t kObjectTypeChannel = 3;  // channel code
-
 // Images that only say how others print: object types, and masks that choose conversions or switch inks off.
 bool HasObjectTypes(const IMAGE_INFO& image);
 bool IsPicture(const IMAGE_INFO& image);  // none of these

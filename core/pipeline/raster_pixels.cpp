@@ -44,8 +44,8 @@ CodeList MixedInks(const CodeList& source) {
 
 // `image` is the first one that is sent, `alone` the only one.
 Layout LayoutOf(const HSCtrl& page, int32_t image, int32_t type, bool alone, bool mixes_images) {
-  const CodeList rgb = CodeList::Of(std::array{0, 1, 2, kObjectTypeChannel}), none;
-  const CodeList cmyk = CodeList::Of(std::array{4, 5, 6, 7});
+  const CodeList rgb = CodeList::Of(kRgbChannels), none;
+  const CodeList cmyk = CodeList::Of(kCmykChannels);
   const CodeList& channels = page.image_codes[static_cast<size_t>(image)];
   const CodeList by_position = InksByPosition(page.source_inks, channels);
   const bool inks = alone && type == QXHR_DATA_INKS;
@@ -100,7 +100,7 @@ Result RasterPixels::StartPage(const HSCtrl& page, bool mixes_images) {
     const auto channels = page.image_codes[static_cast<size_t>(image)].list();
     for (size_t c = 0; c < channels.size(); ++c) {
       const int32_t byte = places.Find(channels[c]);
-      const bool is_object_type = channels[c] == kObjectTypeChannel;
+      const bool is_object_type = channels[c] == QXHR_CH_OBJECT_TYPES;
       if (byte >= 0)
         sources_[static_cast<size_t>(byte)] = {image, c, !is_ink_image && !is_object_type};
       else if (!is_object_type)

@@ -137,7 +137,7 @@ HTIF_DO_PARAM HalftoneStage::DescribeShare(const BandRecords& band, size_t conve
   };
   for (int32_t c = 0; c < image.data_ch_num; ++c) {
     lines.inputData[c] = bitmap->At(static_cast<size_t>(c), 0, skipped);
-    if (image.p_data_ch_code[c] == kObjectTypeChannel) set_intent(lines.inputData[c], *bitmap);
+    if (image.p_data_ch_code[c] == QXHR_CH_OBJECT_TYPES) set_intent(lines.inputData[c], *bitmap);
   }
   for (int32_t i = page_->image_count - 1; i >= 0; --i) {
     const BandBitmap* source = band.BitmapOf(i);

@@ -121,12 +121,12 @@ Result TableBlock::Publish(const HTIF_INIT_PARAM& page_init, const HSCtrl& page,
   init.layer_level = init.layer_level_min = layers;
 
   HTIF_INIT_PARAM second = init;
-  std::array<int32_t, 4> cmyk = {4, 5, 6, 7};
+  CodeList cmyk = CodeList::Of(kCmykChannels);
   IMAGE_INFO second_image = images[static_cast<size_t>(init.p_conv_info[init.ht_conv_index].image_index)];
   IMAGE_INFO layer_image = second_image;
   second_image.data_type = QXHR_DATA_CMYK;
-  second_image.data_ch_num = second_image.bytes_for_next_pixel = static_cast<int32_t>(cmyk.size());
-  second_image.p_data_ch_code = cmyk.data();
+  second_image.data_ch_num = second_image.bytes_for_next_pixel = cmyk.count;
+  second_image.p_data_ch_code = cmyk.codes.data();
   second.alt_output_type = 1;
   second.cmm_subtype_proper = store.IntOr(kParamSecondCmmSubtype, init.cmm_subtype_proper);
   if (!only_second) ++second.layer_level;

@@ -52,10 +52,10 @@ JobInput::JobInput(const HTIF_INIT_PARAM& init) : record_(init) {
 bool JobInput::has_intent() const {
   const auto is_intent_image = [](const IMAGE_INFO& image) {
     return image.data_type == QXHR_DATA_MONO && image.data_ch_num > 0 && image.p_data_ch_code &&
-           *image.p_data_ch_code == kIntentChannel;
+           *image.p_data_ch_code == QXHR_CH_OBJECT_TYPES;
   };
   const auto codes = channels();
-  return std::find(codes.begin(), codes.end(), kIntentChannel) != codes.end() ||
+  return std::find(codes.begin(), codes.end(), QXHR_CH_OBJECT_TYPES) != codes.end() ||
          std::any_of(record_.p_image_info, record_.p_image_info + record_.ht_image_info_num, is_intent_image);
 }
 

@@ -10,8 +10,7 @@
 
 namespace qxhr {
 
-constexpr int32_t kIntentChannel = 3;  // channel code of the plane of object types
-constexpr int32_t kMaxInks = 20;       // of every list of codes
+constexpr int32_t kMaxInks = 20;  // of every list of codes
 
 class JobInput {
  public:

@@ -125,8 +125,8 @@ void DescribeLines(const JobInput& job, const InkSets& inks, JobRecords& records
   lines.intent_step = job.has_intent();
   const bool passes_lines_on = job.record().stacked_mode == 1;  // object types then have a byte a column
   for (const int32_t code : job.channels()) {
-    if (code == kIntentChannel && !passes_lines_on) lines.intent_step = lines.pixel_step;
-    const int32_t position = code == kIntentChannel ? -1 : CodeIndex(inks.input, code);
+    if (code == QXHR_CH_OBJECT_TYPES && !passes_lines_on) lines.intent_step = lines.pixel_step;
+    const int32_t position = code == QXHR_CH_OBJECT_TYPES ? -1 : CodeIndex(inks.input, code);
     lines.positions.push_back(position < lines.channel_count ? position : -1);
   }
   const int64_t columns = int64_t{lines.Scaled(lines.width)} * lines.expansion;
@@ -318,7 +318,7 @@ InkSets ReadInkSets(const JobInput& job) {
   switch (std::abs(job.image().data_type)) {
     case QXHR_DATA_RGB:
       inks.input = ReadCodes(job, kParamInksetRgb, "HT: GetValue(RGBSET_ALL) inkcode can't get");
-      std::erase(inks.input, kIntentChannel);
+      std::erase(inks.input, QXHR_CH_OBJECT_TYPES);
       break;
     case QXHR_DATA_CMYK:
       inks.input = ReadCodes(job, kParamInksetCmyk, "HT: GetValue(CMYKSET_ALL) inkcode can't get");

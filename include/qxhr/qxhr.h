@@ -51,6 +51,7 @@ enum {
 
 /* Channel codes of images and ink codes of outputs; 200 to 3000 are single inks. */
 enum {
+  QXHR_CH_OBJECT_TYPES = 3, /* how each pixel's colour is printed; 0: like the others */
   QXHR_CH_CONVERSION = 17,
   QXHR_CH_MARKED_MONO = 18,
   QXHR_CH_RGB = 50,
