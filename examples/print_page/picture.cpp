@@ -35,20 +35,12 @@ Picture PrintedPicture(const std::vector<uint8_t>& commands, int print_mode, int
   qxhr::PrintedPage page(qxhr::SamplePrintHead(mode));
   page.Print(commands);
 
-  // What an ink swallows of red, green and blue light.
-  constexpr struct {
-    uint8_t ink;
-    bool swallows[3];
-  } kInks[] = {{'C', {true, false, false}},
-               {'M', {false, true, false}},
-               {'Y', {false, false, true}},
-               {'K', {true, true, true}}};
   const int largest = (1 << mode.bits) - 1;  // dot
   Picture picture(width, height);
-  for (const auto& ink : kInks)
+  for (const qxhr::SampleInkRow& ink : qxhr::kSampleInks)
     for (int y = 0; y < height; ++y)
       for (int x = 0; x < width; ++x)
-        if (const int dot = page.Dot(ink.ink, x, y))
+        if (const int dot = page.Dot(ink.letter, x, y))
           for (int i = 0; i < 3; ++i)
             if (uint8_t& light = picture.Pixel(x, y)[i]; ink.swallows[i])
               light = static_cast<uint8_t>(light * (largest - dot) / largest);

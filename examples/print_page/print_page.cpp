@@ -98,9 +98,12 @@ class Host {
   // Hundredths of a microlitre, in the order of the ink codes.
   void ShowInkEstimate() {
     const std::vector<int32_t> amounts = Values(kInkAmounts), codes = Values(kInkOrder);
-    for (size_t i = 0; i < std::min(amounts.size(), codes.size()); ++i)
+    for (size_t i = 0; i < std::min(amounts.size(), codes.size()); ++i) {
+      std::string name = "ink " + std::to_string(codes[i]);
       for (const auto& ink : kInks)
-        if (ink.code == codes[i]) std::printf("  %s: %.2f microlitres\n", ink.name, amounts[i] / 100.0);
+        if (ink.code == codes[i]) name = ink.name;
+      std::printf("  %s: %.2f microlitres\n", name.c_str(), amounts[i] / 100.0);
+    }
   }
 
   const std::vector<uint8_t>& commands() const { return commands_; }

@@ -9,7 +9,8 @@ namespace qxhr {
 namespace {
 
 constexpr int64_t kPrinterResolution = 600;
-constexpr std::array<uint8_t, 5> kInkNames = {0, 'C', 'M', 'Y', 'K'};  // by slot
+constexpr std::array<uint8_t, 5> kInkNames = {0, 'C', 'M', 'Y', 'K'};  // by slot, in the colour tables' order
+constexpr uint32_t kDotTables = 0x10000;                               // tags, one a slot
 
 }  // namespace
 
@@ -79,7 +80,8 @@ void VslRaster::ReadTables(const ByteReader& block) {
       for (size_t i = 0; i < 256; ++i)
         colours.places[i] =
             std::lerp(node(inputs.at(i).node), node(inputs.at(i).node + 1), inputs[i].fraction);
-    } else if (slot > 0 && slot < kInkNames.size()) {
+    } else if (slot > 0 && slot < kDotTables) {
+      if (slot >= kInkNames.size()) throw BadResource("the table block has an ink that this printer lacks");
       const ByteReader& offset = find(kTableScreenOffset + slot).body;
       inks_.push_back({kInkNames[slot], ReadBlockDots(chunk.body),
                        find(kTableScreenIndex + 16 * slot).body.U8(4), offset.U16(4), offset.U16(6)});

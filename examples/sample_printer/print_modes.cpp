@@ -46,8 +46,23 @@ std::vector<int32_t> ColourInks() {
 std::vector<int32_t> EngineOrder() {
   std::vector<int32_t> codes;
   for (const uint8_t code : OZR_CPR_GetOutputColorOrderRough(kSampleInkSet))
-    codes.push_back(std::ranges::find(kSampleInks, code, &SampleInkRow::engine_code)->code);
+    codes.push_back(FindSampleInk(&SampleInkRow::engine_code, code).code);
   return codes;
+}
+
+// These inks, then all others.
+std::vector<int32_t> BeginningWith(std::vector<int32_t> inks) {
+  for (const int32_t ink : AllInks())
+    if (std::ranges::count(inks, ink) == 0) inks.push_back(ink);
+  return inks;
+}
+
+// Where each of the inks stands in the other list.
+std::vector<int32_t> PlacesOf(const std::vector<int32_t>& inks, const std::vector<int32_t>& list) {
+  std::vector<int32_t> places;
+  for (const int32_t ink : inks)
+    places.push_back(static_cast<int32_t>(std::ranges::find(list, ink) - list.begin()));
+  return places;
 }
 
 // ---- What changes with the print mode
@@ -61,14 +76,12 @@ struct Value {
 // them: one that a mode lacked would keep the last mode's value.
 std::vector<Value> DefaultsOf(const SampleMode& mode) {
   const std::vector<int32_t> inks = AllInks();
-  std::vector<int32_t> places(inks.size());
-  std::iota(places.begin(), places.end(), 0);
   return {
       {kParamPrintInksetAll, inks},
       {kParamSourceInksetAll, inks},
       {kParamJobInkOrder, inks},
       {kParamInkModuleInkOrder, inks},
-      {kParamInkModuleAmountIndex, places},  // where each of these stands in the job's order
+      {kParamInkModuleAmountIndex, PlacesOf(inks, inks)},  // of the module's order in the job's
       {kParamHalftoneType, {mode.halftone}},
       {kParamHalftoneBitsPerColor, {mode.bits}},
       {kParamNozzleMapEngine, {mode.interleaved}},
@@ -94,6 +107,8 @@ struct ModeRow {
   std::vector<Value> special{};
 };
 std::vector<ModeRow> ModeRows() {
+  const std::vector<int32_t> job_order = BeginningWith({kSampleCyan, kSampleBlack, kSampleYellow}),
+                             module_order = BeginningWith({kSampleMagenta, kSampleCyan, kSampleBlack});
   return {
       {310},
       {311},
@@ -111,11 +126,11 @@ std::vector<ModeRow> ModeRows() {
       {611},
       {620},
       {kMixedInkLists.number(),
-       {{kParamPrintInksetAll, {kSampleYellow, kSampleBlack, kSampleMagenta, kSampleCyan}},
-        {kParamSourceInksetAll, {kSampleMagenta, kSampleYellow, kSampleBlack, kSampleCyan}},
-        {kParamJobInkOrder, {kSampleCyan, kSampleBlack, kSampleYellow, kSampleMagenta}},
-        {kParamInkModuleInkOrder, {kSampleMagenta, kSampleCyan, kSampleBlack, kSampleYellow}},
-        {kParamInkModuleAmountIndex, {3, 0, 1, 2}}}},
+       {{kParamPrintInksetAll, BeginningWith({kSampleYellow, kSampleBlack, kSampleMagenta})},
+        {kParamSourceInksetAll, BeginningWith({kSampleMagenta, kSampleYellow, kSampleBlack})},
+        {kParamJobInkOrder, job_order},
+        {kParamInkModuleInkOrder, module_order},
+        {kParamInkModuleAmountIndex, PlacesOf(module_order, job_order)}}},
       {kTwoLayers.number(),
        {{kParamModeSpoolTypes,
          {QXHR_SPOOL_COMMANDS, QXHR_SPOOL_STAGED, QXHR_SPOOL_INK_AMOUNTS, QXHR_SPOOL_HALFTONE}},
@@ -242,6 +257,9 @@ void DefineJob(PrintModeFile& file) {
   channels.insert(channels.begin(), {QXHR_CH_RGB, QXHR_CH_CMYK, QXHR_INKS_ALL});
   channels.insert(channels.end(), {QXHR_CH_CONVERSION, QXHR_CH_MARKED_MONO});
   file.Define(IntsParam(kParamSupportedChannelCodes, channels));
+  std::vector<int32_t> counts(std::max<size_t>(kInkCount, 4));
+  std::iota(counts.begin(), counts.end(), 1);
+  file.Define(IntsParam(kParamSupportedChannelCounts, counts));
   file.Define(TextParam(kParamMakerName, QXHR_VENDOR_NAME));  // else hosts get no ink amounts
   file.Define(Public(TextParam(kParamJobName)));
   file.Define(IntParam(kParamJobNameLength, 0));

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -22,23 +24,29 @@ constexpr int32_t kSampleResolution = 600;  // dots an inch, both ways
 // Ink codes as the host knows them.
 enum SampleInk : int32_t { kSampleBlack = 200, kSampleCyan, kSampleMagenta, kSampleYellow };
 
-// One row an ink, black first. All lists of inks are made of them; how colours become inks is told in
-// resources.cpp.
+// One row an ink, in the order of the engine's ink set, but black first. All lists of inks are made of them;
+// how colours become inks is told in resources.cpp.
 struct SampleInkRow {
   int32_t code;
   uint8_t engine_code;     // in the halftone engine's ink sets
   uint8_t letter;          // in the printer commands
   uint8_t tile_x, tile_y;  // where it begins in the screen's tile, so that dots of two inks meet by chance
+  bool swallows[3];        // red, green and blue light
 };
-constexpr SampleInkRow kSampleInks[] = {{kSampleBlack, 0, 'K', 0, 0},
-                                        {kSampleCyan, 1, 'C', 23, 41},
-                                        {kSampleMagenta, 2, 'M', 45, 13},
-                                        {kSampleYellow, 3, 'Y', 7, 27}};
+constexpr SampleInkRow kSampleInks[] = {{kSampleBlack, 0, 'K', 0, 0, {true, true, true}},
+                                        {kSampleCyan, 1, 'C', 23, 41, {true, false, false}},
+                                        {kSampleMagenta, 2, 'M', 45, 13, {false, true, false}},
+                                        {kSampleYellow, 3, 'Y', 7, 27, {false, false, true}}};
 constexpr int32_t kSampleInkSet = 1;  // the engine's number for these inks
 
-constexpr uint8_t SampleLetter(int32_t code) {
-  return std::ranges::find(kSampleInks, code, &SampleInkRow::code)->letter;
+// The ink whose `field` has this value. Throws when there is none.
+template <class Field>
+constexpr const SampleInkRow& FindSampleInk(Field SampleInkRow::*field, int32_t value) {
+  const auto* const ink = std::ranges::find(kSampleInks, value, field);
+  if (ink == std::end(kSampleInks)) throw std::out_of_range("the sample printer lacks an ink of its ink set");
+  return *ink;
 }
+constexpr uint8_t SampleLetter(int32_t code) { return FindSampleInk(&SampleInkRow::code, code).letter; }
 
 // Colour reproductions: each goes with a kind of images.
 enum SampleReproduction : int32_t { kSampleFromRgb = 1, kSampleFromCmyk = 2 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <stdexcept>
 
 #include "common/table_codec.h"
 #include "common/tdff.h"
@@ -70,7 +71,9 @@ std::vector<std::string> Numbered(char letter, int32_t count) {
 
 ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
   ResourceMap resources;
-  const InkSetDefinition ink_set = OZR_LookupInkSet(spec.output_type, 1, 0).value();
+  const auto known = OZR_LookupInkSet(spec.output_type, 1, 0);
+  if (!known) throw std::invalid_argument("the engine has no ink set " + std::to_string(spec.output_type));
+  const InkSetDefinition& ink_set = *known;
   const NodeInks of_rgb = spec.rgb_inks ? spec.rgb_inks : GreyReplacement,
                  of_cmyk = spec.cmyk_inks ? spec.cmyk_inks : SameInks;
   for (const auto& [id, table] :
