@@ -1,4 +1,5 @@
-// What a host hands over as a calibration (parameter 1612). The core checks it, the halftone module reads it.
+// What a host hands over as a calibration (kParamCalibration). The core checks it, the halftone module reads
+// it.
 #pragma once
 
 #include <algorithm>

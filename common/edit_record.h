@@ -1,5 +1,6 @@
-// The halftone module's edited colour tables, as it keeps them in parameter 1627: a record in the core's own
-// storage whose buffers belong to it. Whoever drops it releases them; hence malloc and free on both sides.
+// The halftone module's edited colour tables, as it keeps them in kParamEditRecord: a record in the core's
+// own storage whose buffers belong to it. Whoever drops it releases them; hence malloc and free on both
+// sides.
 #pragma once
 
 #include <cstddef>
@@ -21,8 +22,8 @@ struct EditRecord {
     int32_t* double_gamma_0;
     int32_t* double_gamma_255;
     void* unused3;
-    int32_t edit_table;  // first value of parameter 1616
-    int32_t ink_kind;    // parameter 1619
+    int32_t edit_table;  // first value of kParamEditTables1
+    int32_t ink_kind;    // kParamEditInkKind
   };
   struct Table {
     uint32_t resource_id;
@@ -31,12 +32,12 @@ struct EditRecord {
   };
   int32_t state;
   int32_t ink_limit;         // percent
-  int32_t calibration_kind;  // parameter 1613
+  int32_t calibration_kind;  // kParamCalibrationKind
   Inks inks;
   int32_t table_count;
   Table tables[16];
   int32_t calibration_size;
-  uint8_t* calibration;  // inside parameter 1612's value
+  uint8_t* calibration;  // inside kParamCalibration's value
 };
 QXHR_LAYOUT(sizeof(EditRecord), 376, 260);
 QXHR_LAYOUT(offsetof(EditRecord, table_count), 96, 56);

@@ -152,7 +152,7 @@ class PmiDocument {
   uint32_t GetStepTableIndex(int32_t print_mode, int32_t& table) const;
   uint32_t GetCommonGroupValue(int32_t group, int32_t id, TdffValue& value) const;
   uint32_t GetVariantGroupValue(int32_t group, int32_t id, TdffValue& value) const;
-  // Parameter 1570 in the print mode's common group.
+  // kParamModeColorReproductions in the print mode's common group.
   uint32_t GetCommonGroupParam1570(int32_t print_mode, TdffValue& value) const;
   // The value of the first row whose limit is at most `threshold`; without one `value` stays as it is.
   uint32_t LookupStepTable(int32_t print_mode, int32_t key, uint32_t threshold, int32_t& value) const;

@@ -63,7 +63,7 @@ struct NmMatrixModel {
 // One print unit with up to four modes, on one print head.
 struct NmCoreModel {
   int minor = 10;                   // format version 1.minor
-  uint32_t unit = 0;                // print unit number, parameter 816
+  uint32_t unit = 0;                // print unit number, kParamPrintUnit
   uint32_t paper_sources = 1;       // bit j: paper source j
   std::vector<int> group_nozzles;   // the head's segments
   std::vector<int> group_overlaps;  // nozzles between one segment and the next

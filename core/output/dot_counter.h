@@ -1,5 +1,6 @@
 // Counts the dots of halftoned rows per ink, and per dot size where pixels have two bits. The counts of a
-// page are scaled to what the printer really lays down and kept in the parameters 1305 (as counted) and 1296.
+// page are kept as they are (kParamJobRawDotCount), and scaled to what the printer really lays down
+// (kParamJobDotCountValue).
 #pragma once
 
 #include <array>

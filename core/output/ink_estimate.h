@@ -1,5 +1,5 @@
 // How much ink a job takes: per page the counted dots become amounts, either by droplet sizes here or in the
-// ink-consumption module, and add up in parameter 1301. It sees pages only while dots are counted.
+// ink-consumption module, and add up in kParamJobInkAmountData. It sees pages only while dots are counted.
 #pragma once
 
 #include <cstdint>

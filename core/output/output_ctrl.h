@@ -23,7 +23,7 @@ class CommandResource;
 class HSCtrl;
 class Workers;
 
-// Parameter 777.
+// Values of kParamBannerMode.
 enum PaperMode : int32_t { kCutPaper = 0, kBanner = 1, kColourBase = 2 };
 
 class OutputCtrl {

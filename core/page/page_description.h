@@ -104,7 +104,7 @@ struct PageRecords {
   std::vector<AREA_INFO> areas;
   int32_t band_offset = 0;
 
-  // What the printer can do (parameters 278 to 287 and 298).
+  // What the printer can do (kParamImageInfoMax and those behind it).
   int32_t group_max = 0;
   int32_t image_max = 0;
   int32_t ccc_max = 0;
@@ -116,15 +116,15 @@ struct PageRecords {
   std::vector<int32_t> channel_counts;
   std::vector<int32_t> channel_codes;
 
-  CodeList all_inks;            // 786
-  CodeList colour_inks;         // 787
-  CodeList tinted_white_inks;   // 789
-  CodeList mode_inks;           // 786 as the print mode has it
-  CodeList source_inks;         // 518
-  CodeList source_colour_inks;  // 519
-  CodeList ht_in_inks;          // 1595, into halftoning
-  CodeList ht_out_inks;         // 1596, out of it
-  CodeList extra_inks;          // 855
+  CodeList all_inks;            // kParamPrintInksetAll
+  CodeList colour_inks;         // kParamPrintInksetColor
+  CodeList tinted_white_inks;   // kParamPrintInksetTintedWhite
+  CodeList mode_inks;           // kParamPrintInksetAll as the print mode has it
+  CodeList source_inks;         // kParamSourceInksetAll
+  CodeList source_colour_inks;  // kParamSourceInksetColor
+  CodeList ht_in_inks;          // kParamHalftoneInInksetAll, into halftoning
+  CodeList ht_out_inks;         // kParamHalftoneOutInksetAll, out of it
+  CodeList extra_inks;          // kParamLayerInks
 
   int32_t thinning = 1;  // an ink estimate may do with one pixel of so many, across and down
   GeometricMode geometric_mode = kGeometricOff;

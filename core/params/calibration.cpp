@@ -1,5 +1,6 @@
 // Calibration resource and media profile are checked as soon as the host writes them, so that a wrong file is
-// refused by the call that brought it. Parameter 1623 says whether the two were made for each other.
+// refused by the call that brought it. kParamCalibrationMatches says whether the two were made for each
+// other.
 #include <algorithm>
 #include <cstring>
 #include <optional>

@@ -96,7 +96,7 @@ Result CPRTInfoSet::SetInksPercent(int32_t percent, Values codes) {
   return 0;
 }
 
-// The inks of parameter 1661 always print in full.
+// The inks of kParamFixedInks always print in full.
 void CPRTInfoSet::ForceListedInks() {
   const std::vector<int32_t> inks = Ints(kParamFixedInks);
   if (!inks.empty()) SetInksPercent(kFullPercent, inks);

@@ -34,8 +34,8 @@ class CPRTInfoSet {
   // Without a table every parameter counts as absent.
   ParamReader Reader() const { return ParamReader(table_, ParamCallback_GetValue); }
 
-  // Builds the table. The paths are kept for the next time (parameter 257), the values are not; null keeps
-  // the paths of the last time.
+  // Builds the table. The paths are kept for the next time (kParamReinitialise), the values are not; null
+  // keeps the paths of the last time.
   Result Initialize(const std::vector<PathSetting>* paths, const std::vector<IntSetting>& values);
 
   // --- by internal identifier, in elements of the parameter's own type; `is_public` for the host's own calls
@@ -60,7 +60,8 @@ class CPRTInfoSet {
   Result SetText(int32_t id, const std::string& text);  // with its NUL
 
   Result ConvertParamID(int32_t public_id, int32_t* id) const;
-  // Print modes that the host may select with the instance's spool type. Keeps their number in parameter 259.
+  // Print modes that the host may select with the instance's spool type. Keeps their number in
+  // kParamPrintModeCount.
   Result EnumPmIndex(int32_t* modes, int32_t* count);
   // Values that the host gave a conversion: bytes where the print-mode file makes the parameter a text or
   // bytes, else int32 each.
@@ -68,7 +69,7 @@ class CPRTInfoSet {
   Result CheckCustomValues(const QXHR_CUSTOM_PARAM& custom) const;
   // Checked ones as the modules want them (IsBlockParam). Blocks are packed; `count` is the record's.
   std::vector<int32_t> CustomValues(const QXHR_CUSTOM_PARAM& custom, int32_t* count) const;
-  int CheckMakerName() const;  // does parameter 1282 hold the configured vendor name?
+  int CheckMakerName() const;  // does kParamMakerName hold the configured vendor name?
 
   // --- what follows from the print mode
   Result CheckPmListValue(int32_t color_reproduction) const;  // 0: the print mode knows it

@@ -17,7 +17,7 @@ namespace qxhr {
 class ApiTrace;
 class CPRTInfoSet;
 
-// For the host's next page. Whether it is filtered also goes to parameter 1079: the halftone module reads it
+// For the host's next page. Whether it is filtered also goes to kParamGeometric: the halftone module reads it
 // when it starts.
 GeometricMode ChooseGeometricMode(int32_t spool_type, std::span<const IMAGE_INFO> images,
                                   size_t conversion_count, CPRTInfoSet& store);

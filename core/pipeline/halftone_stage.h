@@ -48,7 +48,7 @@ class HalftoneStage {
   // rows() then holds what came out; lines that the module keeps come with the next band or Flush.
   Result Halftone(const BandRecords& band);
   Result Flush();
-  // Makes the tables by which a printer halftones the page by itself (parameter 2340).
+  // Makes the tables by which a printer halftones the page by itself (kParamScreenTable).
   Result PublishTables();
   Result EndPage();  // also of a page whose start failed; every step once, the first failure
   Result EndJob();

@@ -18,7 +18,7 @@ class RasterPixels {
  public:
   explicit RasterPixels(ApiTrace& trace) : trace_(trace) {}
 
-  // `mixes_images`: pixels have room for several images (parameter 836).
+  // `mixes_images`: pixels have room for several images (kParamSpotColorMode).
   Result StartPage(const HSCtrl& page, bool mixes_images);
   // The band's clip. Its samples have 8 bits; band() shows them until the next call.
   Result Pack(const BandRecords& band, Workers& workers);

@@ -1,5 +1,5 @@
 // What a printer that halftones by itself makes its dots with: blocks of tables from the halftone module, put
-// together into parameter 2340, which the page's commands send. The halftone stage owns it.
+// together into kParamScreenTable, which the page's commands send. The halftone stage owns it.
 #pragma once
 
 #include <cstdint>
