@@ -123,6 +123,7 @@ TEST(ColourSetup, EqualJobsShareTheirTable) {
 TEST(ColourSetup, GreyJobsPrintTheInksOfTheMonoToneTable) {
   HandMadeJob job(1);
   job.MakeGrey();
+  job.grey_rows[1] = 255;  // black takes ink, and is level 0 all the same
   const OzrResourceSet set = job.Build();
   EXPECT_EQ(set.grey->rows[200 * 4], 200 * 256);
 
@@ -139,6 +140,10 @@ TEST(ColourSetup, GreyJobsPrintTheInksOfTheMonoToneTable) {
   ASSERT_TRUE(planes.HalftoneLines(buffer, output, 1, 0));
   EXPECT_EQ(dots[0], (std::array<uint8_t, 2>{0xCC, 0xCC}));  // thresholds 0, 1024, 2048, 3072 against 2048
   EXPECT_EQ(dots[1], (std::array<uint8_t, 2>{0x88, 0x88}));  // half the ink
+
+  std::fill_n(GetPlaneRow8(&buffer, 0, 0), 16, uint8_t{0});
+  ASSERT_TRUE(planes.HalftoneLines(buffer, output, 1, 0));
+  EXPECT_EQ(dots[0], (std::array<uint8_t, 2>{0xFF, 0xFF}));  // not taken for blank
 
   job.context.lut.mono_tone->rows = 255;
   EXPECT_THROW(job.Build(), BadResource);
