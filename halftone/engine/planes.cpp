@@ -7,11 +7,14 @@ namespace qxhr {
 
 // Null: the engine lacks the method or the dot depth. Diffused jobs have the same depths.
 static const ScreenKernelRow* ChooseScreenKernel(const OZR_CPR_HALFTONE& halftone, bool round_steps) {
+  const auto find = [&](const ScreenKernelRow* inks, const ScreenKernelRow* greys) {
+    return FindScreenKernel(round_steps ? greys : inks, halftone.bit_per_color);
+  };
   switch (static_cast<HalftoneType>(halftone.ht_type)) {
     case kHalftoneScreen:
     case kHalftoneDiffusion5:
     case kHalftoneDiffusion6:
-      return FindScreenKernel(round_steps ? ScreenTableNoSkip : ScreenTable, halftone.bit_per_color);
+      return find(ScreenTable, ScreenTableNoSkip);
   }
   return nullptr;
 }

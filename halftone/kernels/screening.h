@@ -53,7 +53,7 @@ struct ScreenKernelRow {
   ByteScreenKernel fast8;  // makes the dots of kernel8 where the levels allow ByteTiles; null: there is none
 };
 extern const ScreenKernelRow ScreenTable[];        // blank groups of four pixels stay blank
-extern const ScreenKernelRow ScreenTableNoSkip[];  // grey and mono device-ink jobs
+extern const ScreenKernelRow ScreenTableNoSkip[];  // for grey, where 0 is black, and mono device-ink jobs
 
 // Null when the table has no such row.
 const ScreenKernelRow* FindScreenKernel(const ScreenKernelRow* table, int32_t bit_per_color);
