@@ -58,7 +58,8 @@ Result DirectOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
   next_line_ = 0;
   bits_ = store_.IntOr(kParamHalftoneBitsPerColor, 0);
   inks_ = store_.Ints(kParamCandidateInks);
-  if (bits_ < 1 || bits_ > 2 || inks_.empty()) return QXHR_ERR_INTERNAL;
+  if (bits_ < 1 || bits_ > 2) return LogBadParam(trace_, kParamHalftoneBitsPerColor);
+  if (inks_.empty()) return LogBadParam(trace_, kParamCandidateInks);
   if (Result r = DescribePage()) return r;
   return OutputCtrl::StartPage(page, ink_codes, plane_indices);
 }
@@ -117,7 +118,7 @@ Result DirectOutput::SendBlankLines(int32_t end) {
 Result IaOutputType7::DescribePage() {
   constexpr int64_t kHeadBytes = 72;
   height_ = store_.IntOr(kParamPageHeightDots, 0);
-  if (height_ <= 0) return QXHR_ERR_INTERNAL;
+  if (height_ <= 0) return LogBadParam(trace_, kParamPageHeightDots);
   if (Result r = ListUsedInks()) return r;
   store_.SetNumber(kParamOutputInkCount, static_cast<int64_t>(inks_.size()));
   if (!PrintOn()) return 0;  // the dots are only counted
@@ -126,7 +127,7 @@ Result IaOutputType7::DescribePage() {
     return LogFailure(trace_, QXHR_ERR_PARAM_NOT_SUPPORT,
                       MessageText("Spool type 7 has no room for %d layers\n", layers));
   const int32_t resolution = store_.IntOr(kParamPrintResX, 0);
-  if (resolution <= 0) return QXHR_ERR_INTERNAL;
+  if (resolution <= 0) return LogBadParam(trace_, kParamPrintResX);
   if (store_.IntOr(kParamOutputInkCount, 0) == 0)
     return LogFailure(trace_, QXHR_ERR_PARAM, "There is no ink to output\n");
 
@@ -167,7 +168,7 @@ Result IaOutputType7::ListUsedInks() {
   store_.SetNumber(kParamPageUsesInk217, uses_217);
 
   if (store_.IntOr(kParamInkFilterMode, 0) != kOnlyUsedInks) return 0;
-  if (colours.empty()) return QXHR_ERR_INTERNAL;
+  if (colours.empty()) return LogBadParam(trace_, kParamPrintInksetColor);
   std::erase_if(inks_, [&](int32_t ink) {
     return !(uses_colour && Contains(colours, ink)) && !(uses_218 && ink == kInk218) &&
            !(uses_217 && ink == kInk217);
@@ -239,7 +240,7 @@ Result IaOutputType6::EndPage(int32_t terminate) {
 
 Result IaOutputType6::DescribePage() {
   ink_ids_ = store_.Ints(kParamInkIds);
-  if (ink_ids_.size() < inks_.size()) return QXHR_ERR_INTERNAL;
+  if (ink_ids_.size() < inks_.size()) return LogBadParam(trace_, kParamInkIds);
   const PageExtent extent = page_->extent();
   height_ = extent.DotsDown(store_.IntOr(kParamHalftoneResY, 0));
   if (const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0); layers > 0)
@@ -257,7 +258,8 @@ Result IaOutputType6::DescribeLayers(int32_t layers) {
   if (layers > 1 && extent.res_x > extent.res_y) TurnResolution();
   const int32_t res_x = store_.IntOr(kParamPrintResX, 0), res_y = store_.IntOr(kParamPrintResY, 0);
   const auto output_x = store_.Int(kParamOutputResX), output_y = store_.Int(kParamOutputResY);
-  if (res_x <= 0 || res_y <= 0 || !output_x || !output_y) return QXHR_ERR_INTERNAL;
+  if (res_x <= 0 || res_y <= 0) return LogBadParam(trace_, res_x <= 0 ? kParamPrintResX : kParamPrintResY);
+  if (!output_x || !output_y) return LogBadParam(trace_, !output_x ? kParamOutputResX : kParamOutputResY);
   ways_x_ = std::max(*output_x / res_x, 1);
   ways_y_ = std::max(*output_y / res_y, 1);
   const int32_t height = ways_y_ * extent.DotsDown(res_y);

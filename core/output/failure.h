@@ -3,6 +3,7 @@
 
 #include <string_view>
 
+#include "common/file_io.h"
 #include "common/result.h"
 #include "core/page/api_trace.h"
 
@@ -12,6 +13,12 @@ namespace qxhr {
 inline Result LogFailure(ApiTrace& trace, Result code, std::string_view text) {
   trace.SetErrorText(text);
   return code;
+}
+
+// The print-mode file gives the page no such parameter, or no value that serves.
+inline Result LogBadParam(ApiTrace& trace, int32_t id) {
+  return LogFailure(trace, QXHR_ERR_INTERNAL,
+                    MessageText("Print-mode file: no usable value of parameter %d\n", id));
 }
 
 // For steps that all have to run, whatever the others answered.

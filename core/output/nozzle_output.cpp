@@ -57,7 +57,7 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
 
   if (reordering_) {
     const std::optional<int32_t> bits = store_.Int(kParamHalftoneBitsPerColor);
-    if (!bits) return QXHR_ERR_INTERNAL;
+    if (!bits) return LogBadParam(trace_, kParamHalftoneBitsPerColor);
     if (*bits != 1 && *bits != 2) return QXHR_ERR_MEMORY;
   }
   if (!store_.Int(kParamPrintResX) || !store_.Int(kParamPrintResY))
@@ -197,7 +197,7 @@ Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
   if (!reorder_.IsSetUp()) {
     for (const int32_t id : {kParamHalftoneBitsPerColor, kParamPrintResX, kParamPrintResY,
                              kParamPageWidthDots, kParamHalftoneResX, kParamHalftoneResY})
-      if (!store_.Int(id)) return QXHR_ERR_INTERNAL;
+      if (!store_.Int(id)) return LogBadParam(trace_, id);
     PassReorder::Format format = row_format_;
     format.line_bytes = rows.line_bytes;
     if (Result r = reorder_.SetUp(format)) return r;

@@ -56,10 +56,10 @@ Result Vsl3PageOutput::SetPageParams(const HSCtrl& page) {
   } kSizes[] = {{kParamPrintableWidth, kParamPaperWidth, kParamRightMargin, kParamLeftMargin},
                 {kParamPrintableHeight, kParamPaperHeight, kParamBottomMargin, kParamTopMargin}};
   for (const auto& size : kSizes) {
-    const std::optional<int32_t> paper = store_.Int(size.paper), margin = store_.Int(size.margin);
-    if (!paper || !margin || !store_.Int(size.printable)) return QXHR_ERR_INTERNAL;
-    store_.SetNumber(size.printable,
-                     int64_t{*paper} - *margin - store_.IntOr(size.other_margin, kDefaultMargin));
+    for (const int32_t id : {size.printable, size.paper, size.margin})
+      if (!store_.Int(id)) return LogBadParam(trace_, id);
+    store_.SetNumber(size.printable, int64_t{*store_.Int(size.paper)} - *store_.Int(size.margin) -
+                                         store_.IntOr(size.other_margin, kDefaultMargin));
   }
 
   store_.SetNumber(kParamUnidirectional, store_.Int(kParamPrintBidirectional) == 0);

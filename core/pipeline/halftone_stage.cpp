@@ -86,7 +86,7 @@ Result HalftoneStage::DescribePage(HSCtrl& page) {
 
   ink_amounts_ = page.spool_type == QXHR_SPOOL_INK_AMOUNTS;
   resolution_y_ = store_.IntOr(kParamHalftoneResY, 0);
-  if (!store_.Int(kParamHalftoneBitsPerColor)) return QXHR_ERR_INTERNAL;
+  if (!store_.Int(kParamHalftoneBitsPerColor)) return LogBadParam(trace_, kParamHalftoneBitsPerColor);
   bits_ = store_.IntOr(kParamHalftoneBitsPerColor, 1);
   return 0;
 }
