@@ -5,6 +5,7 @@
 #include <new>
 
 #include "common/byte_reader.h"
+#include "common/byte_writer.h"
 #include "common/calibration_file.h"
 #include "common/guard.h"
 #include "halftone/colourtable/adjust_session.h"
@@ -22,6 +23,9 @@ std::span<const uint8_t> DeviceLinkIn(std::span<const uint8_t> calibration) {
   if (start < 8 || start >= end) throw BadResource("calibration without a device link");
   return file.Bytes(static_cast<uint64_t>(start), static_cast<uint64_t>(end - start));
 }
+
+// Behind each table that is kept stands its largest ink sum, for the objects that find it there.
+constexpr size_t kSumBytes = 4;
 
 // For the record, which releases it with free.
 template <class T>
@@ -96,12 +100,15 @@ bool CResourceEdit::Apply(int32_t id, std::vector<uint8_t>& table) {
     const auto known = std::ranges::find(entries, static_cast<uint32_t>(id), &EditRecord::Table::resource_id);
     if (known != entries.end()) {
       table.assign(known->data, known->data + known->size);
+      largest_sum_ =
+          std::max(largest_sum_, ByteReader({known->data, known->size + kSumBytes}).I32(known->size));
       return 0;
     }
     table = Edit(table);
+    if (layers_) largest_sum_ = std::max(largest_sum_, layers_->largest_sum());
     if (entries.size() == std::size(record.tables)) return 0;  // it isn't kept, then
     record.tables[entries.size()] = {static_cast<uint32_t>(id), static_cast<uint32_t>(table.size()),
-                                     CopyToHeap(table)};
+                                     CopyToHeap(ByteWriter().Bytes(table).U32(largest_sum_).Take())};
     ++record.table_count;
     core_.Write<uint8_t>(kParamEditRecord, BytesOf(record));
     return 0;

@@ -50,7 +50,7 @@ class CResourceEdit {
   bool Apply(int32_t id, std::vector<uint8_t>& table);
 
   const std::string& failure() const { return failure_; }  // empty: none
-  int32_t largest_sum() const { return layers_ ? layers_->largest_sum() : 0; }
+  int32_t largest_sum() const { return largest_sum_; }     // of inks in the tables; see InkLayerManager
 
  private:
   EditRecord& PrepareRecord();  // made anew, or emptied of what other inks need
@@ -61,6 +61,7 @@ class CResourceEdit {
   const ColourEditSettings& settings_;
   const ParamWriter core_;
   std::optional<InkLayerManager> layers_;
+  int32_t largest_sum_ = 0;
   std::vector<uint8_t> ink_codes_;  // of the tables' channels
   struct {                          // the same inks as the record has them
     std::vector<int32_t> codes, duty, gamma_0, gamma_255;

@@ -75,6 +75,23 @@ TEST(ColourEdit, OneObjectEditsForAllOfAPage) {
   EXPECT_EQ(host.Print(Flat(16, 16, {255, 255, 255}), {16}).Count(0), 256);
 }
 
+// Also those that found it edited: they may print the next page without the one that did it.
+TEST(ColourEdit, AllObjectsTellTheLargestSumOfTheirTable) {
+  EditingHost host;
+  host.UseCmyk();
+  host.Set(kParamInkLimitPercent, 250);
+  void *first = nullptr, *second = nullptr;
+  ASSERT_EQ(host.StartPage(first), 0u);
+  ASSERT_EQ(HTIF_Initialize(&second, &host.init), 0u);
+  for (void* object : {first, second}) {
+    host.Set(kParamInkLimitPeak, 0);
+    EXPECT_EQ(HTIF_StartPage(object, nullptr), 0u);
+    EXPECT_EQ(HTIF_EndPage(object), 0u);
+    EXPECT_NEAR(*host.params().Int(kParamInkLimitPeak), 2500, 10);
+    HTIF_Terminate(object);
+  }
+}
+
 // Conversions may have ink values of their own, and so other tables under a limit.
 TEST(ColourEdit, TablesServeOnlyTheirInks) {
   EditingHost host;
