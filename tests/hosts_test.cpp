@@ -135,7 +135,7 @@ TEST(Hosts, CallsFromTheSpoolersThreadLeaveTheHostsOwnAlone) {
 }
 
 TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
-  SampleHost(HostSetup{}).Print(Picture());  // what is loaded once stays
+  SampleHost({.mode = kMode, .threads = 2}).Print(Picture());  // what is loaded or started once stays
   const Leftovers before = Leftovers::Now();
   EXPECT_FALSE(before.modules);
   for (const int32_t ring : {0, 1}) {
@@ -155,7 +155,7 @@ TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
 // The instance stays, so that the host can ask for the reason.
 TEST(Hosts, ThatRefuseTheLastDataKeepNoThread) {
   static QxhrInstance* kept;  // no destructor: the leak check would come behind it
-  SampleHost(HostSetup{}).Print(Picture());
+  SampleHost({.mode = kMode, .threads = 2}).Print(Picture());
   const Leftovers before = Leftovers::Now();
   {
     SampleHost host({.mode = {}, .threads = 4, .ring_megabytes = 4});
