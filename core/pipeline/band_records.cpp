@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "common/byte_reader.h"
 #include "common/file_io.h"
+#include "common/switch_positions.h"
 #include "core/output/failure.h"
 #include "core/params/param_store.h"
 #include "core/pipeline/page_images.h"
@@ -81,22 +81,15 @@ Result CheckHeight(const char* text, int32_t first, int32_t height, int32_t area
   return LogFailure(trace, QXHR_ERR_PARAM_OUTRANGE, MessageText(text, 0, first, area, height));
 }
 
-// Is anything of the conversion's switched by this image? Records are {image, conversion, ink, value}.
-bool IsSwitchedBy(const HSCtrl& page, int32_t image, int32_t conversion) {
-  constexpr uint64_t kRecord = 16;
-  const ByteReader records(page.store->Reader().Bytes(kParamSwitchPositions));
-  for (uint64_t at = 0; records.Holds(at, kRecord); at += kRecord)
-    if (records.I32(at) == image && records.I32(at + 4) == conversion) return true;
-  return false;
-}
-
 // The planes beside a conversion's own image that the halftone module reads for it.
 std::vector<int32_t> MasksOf(const HSCtrl& page, int32_t conversion) {
   std::vector<int32_t> images;
   for (size_t i = 0; i < page.ccc.size(); ++i)
     if (Contains(page.ccc_conversions[i], conversion)) images.push_back(page.ccc[i].image_index);
-  for (const int32_t image : page.marked_images.list())
-    if (IsSwitchedBy(page, image, conversion)) images.push_back(image);
+  if (page.marked_images.count > 0)
+    for (const SwitchPosition& position : ReadSwitchPositions(page.store->Reader()))
+      if (position.conversion == conversion && Contains(page.marked_images.list(), position.image))
+        images.push_back(position.image);
   for (int32_t image = 0; image < page.image_count; ++image)
     if (HasObjectTypes(page.images[static_cast<size_t>(image)])) images.push_back(image);
   return images;

@@ -7,6 +7,7 @@
 
 #include "common/file_io.h"
 #include "common/result.h"
+#include "common/switch_positions.h"
 #include "halftone/kernels/dot_packing.h"
 
 namespace qxhr {
@@ -63,17 +64,11 @@ std::vector<int32_t> SwitchingImages(const HTIF_INIT_PARAM& init) {
 }
 
 void ReadSwitches(const JobInput& job, DotRules& rules) {
-  struct Record {
-    int32_t image, conversion, ink, value;
-  };
   const std::vector<int32_t> images = SwitchingImages(job.record());
   const size_t first = rules.planes.size();
   for (size_t i = 0; i < images.size(); ++i) rules.planes.push_back({true, static_cast<int32_t>(i)});
 
-  const std::span<const uint8_t> bytes = job.params().Bytes(kParamSwitchPositions);
-  for (size_t at = 0; at + sizeof(Record) <= bytes.size(); at += sizeof(Record)) {
-    Record record;
-    std::memcpy(&record, &bytes[at], sizeof(record));
+  for (const SwitchPosition& record : ReadSwitchPositions(job.params())) {
     const auto image = std::find(images.begin(), images.end(), record.image);
     const auto inks = job.inks();
     if (image == images.end() || record.conversion != job.record().ht_conv_index ||

@@ -57,8 +57,7 @@ TEST(DotMasks, EveryDotObeysItsPixel) {
       rules.channels.emplace_back(plane(), below(4) + 256 * below(2));
       host.AddChannel(rules.channels.back().first, rules.channels.back().second);
     }
-    std::vector<HalftoneHost::SwitchRecord> records = {{0, 0, 200, 0},
-                                                       {9, 0, 200, 0}};  // no switching images
+    std::vector<SwitchPosition> records = {{0, 0, 200, 0}, {9, 0, 200, 0}};  // no switching images
     for (int32_t i = below(4); i > 0; --i) {
       rules.switching.push_back(plane());
       const int32_t image = host.AddSwitches(rules.switching.back());

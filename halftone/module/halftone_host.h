@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "common/param_reader.h"
+#include "common/switch_positions.h"
 #include "core/params/param_table.h"
 #include "halftone/engine/resource_maker.h"
 #include "qxhr/htif.h"
@@ -98,10 +99,9 @@ class HalftoneHost {
   void SetBytes(int32_t id, const std::vector<uint8_t>& bytes) {
     Store(id, kParamUint08Array, bytes.data(), bytes.size());
   }
-  using SwitchRecord = std::array<int32_t, 4>;  // image, conversion, ink, value
-  void SetSwitches(const std::vector<SwitchRecord>& records) {
+  void SetSwitches(const std::vector<SwitchPosition>& records) {
     const auto* bytes = reinterpret_cast<const uint8_t*>(records.data());
-    SetBytes(kParamSwitchPositions, {bytes, bytes + records.size() * sizeof(SwitchRecord)});
+    SetBytes(kParamSwitchPositions, {bytes, bytes + records.size() * sizeof(SwitchPosition)});
   }
   void Remove(int32_t id) { *params_.GetItem(id) = {}; }
   ParamReader params() { return {&params_, ParamCallback_GetValue}; }
