@@ -24,6 +24,11 @@ int32_t Whole(double value) {
   return static_cast<int32_t>(value);
 }
 
+// The print-mode file gives the page no such parameter, or no value that serves.
+QxhrException BadParam(int32_t id) {
+  return {QXHR_ERR_INTERNAL, MessageText("print-mode file: no usable value of parameter %d", id)};
+}
+
 // Texts of the engine's small codes; the ranges are 1 to 100, 101 to 200 and so on.
 const char* EngineText(int code) {
   constexpr const char* kTexts[] = {"Core Module Error",
@@ -54,8 +59,13 @@ Result CNmifContext::Initialize(NMIF_INIT_PARAM& init) {
   api_log_.EnterInitialize(init);
   error_text_.clear();
   const size_t room = init.errText && init.errTextSize > 0 ? size_t(init.errTextSize) - 1 : 0;
-  if (room) init.errText[0] = 0;  // when the start throws, no earlier failure's text is left
-  const Result result = StartPage(init);
+  if (room) init.errText[0] = 0;  // when memory runs out, no earlier failure's text is left
+  Result result = 0;
+  try {
+    result = StartPage(init);
+  } catch (const QxhrException& e) {
+    result = Report(e.code(), e.what());
+  }
   if (room) init.errText[error_text_.copy(init.errText, room)] = 0;
   if (result == 0) api_log_.Leave(0);
   return result;
@@ -116,8 +126,7 @@ bool CNmifContext::GoesOn(const JobParams& next, const NMIF_INIT_PARAM& init) co
 
 int32_t CNmifContext::Required(int32_t id) const {
   const auto value = core_.Int(id);
-  if (!value || *value <= 0)
-    throw QxhrException(QXHR_ERR_INTERNAL, "parameter " + std::to_string(id) + " missing");
+  if (!value || *value <= 0) throw BadParam(id);
   return *value;
 }
 
@@ -135,7 +144,7 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
   params.resolution_y = Required(kParamPrintResY);
   const int32_t page_x = Required(kParamPageResX), page_y = Required(kParamPageResY);
   const auto top = core_.Int(kParamTopMargin);
-  if (!top) throw QxhrException(QXHR_ERR_INTERNAL, "parameter 515 missing");
+  if (!top) throw BadParam(kParamTopMargin);
 
   const double scale = double(params.resolution_x) / image.image_res_x;
   params.bits = Required(kParamHalftoneBitsPerColor);
@@ -173,7 +182,8 @@ CNmifContext::JobParams CNmifContext::CollectJobParams(const NMIF_INIT_PARAM& in
 // Opens the resource file of params_ and, for the core job, unpacks its item. An item that is missing is the
 // engine's to report.
 Result CNmifContext::LoadResource() {
-  if (params_.resource_path.empty()) return QXHR_ERR_PARAM;
+  if (params_.resource_path.empty())
+    throw QxhrException(QXHR_ERR_PARAM, "settings file: no nozzle-mapping resource");
   auto holder = std::make_unique<CNmResourceHolder>(params_.resource_path);
   if (params_.core_job) {
     std::vector<uint8_t> item = holder->Read(params_.resource_id);
@@ -407,9 +417,13 @@ Result CNmifContext::CallSetValue(int32_t kind, const void* record) {
 
 Result CNmifContext::ReportEngineError(int code) {
   if (code == 0) return 0;
-  error_text_ = MessageText("NM : %s(%d)\n", EngineText(code), code);
-  if (log_) SetErrorText(log_, error_text_.c_str());
-  return kFromEngine | Result(code);
+  return Report(kFromEngine | Result(code), MessageText("%s(%d)", EngineText(code), code));
+}
+
+Result CNmifContext::Report(Result code, const std::string& reason) {
+  error_text_ = "NM : " + reason + "\n";
+  SetErrorText(log_, error_text_.c_str());
+  return code;
 }
 
 }  // namespace qxhr

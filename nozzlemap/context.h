@@ -80,6 +80,8 @@ class CNmifContext {
   Result CallGetValue(int32_t kind, void* record);
   Result CallSetValue(int32_t kind, const void* record);
   Result ReportEngineError(int code);
+  // Answers the code. The reason goes to the core's log, and to the caller of a page start.
+  Result Report(Result code, const std::string& reason);
 
   CNmApiLog api_log_;
   QxhrLogger* log_ = nullptr;
@@ -95,7 +97,7 @@ class CNmifContext {
   int32_t page_top_ = 0, next_line_ = 0;  // host lines: the engine's page begins there, and the next band
   uint8_t ink_codes_[60] = {};
   std::vector<const uint8_t*> lines_;
-  std::string error_text_;  // of the last engine failure
+  std::string error_text_;  // of the last failure
 };
 
 }  // namespace qxhr

@@ -54,8 +54,8 @@ TEST(Module, SimpleTransformSendsItsBandsAsTheyAre) {
        {std::pair{std::vector<int32_t>{}, "1B 69 4B 04 01 02 00 04 00 02 08 00 00 00 "},
         {{3}, "1B 69 4B 04 01 02 00 04 00 05 08 00 00 00 "}}) {
     NozzleMapHost headed = SimpleHost();
-    headed.Set(814, 1);
-    headed.SetList(863, offsets);
+    headed.Set(kParamNozzleMapForm, 1);
+    headed.SetList(kParamHeadOffsets, offsets);
     ASSERT_EQ(headed.StartPage(16, 4, {0}, 2), 0u);
     ASSERT_EQ(headed.Band(page, 0, 4), 0u);
     headed.commands.resize(14);
@@ -108,8 +108,8 @@ TEST(Module, PagesOnOneHandlePrintLikeTheFirst) {
     host.Print(wide, {0}, 100);  // a job of its own
     EXPECT_TRUE(prints_again());
     for (const int other : {1, 0}) {  // the form of raster headers, and whether there are several heads
-      host.Set(814, other);
-      host.Set(1645, 1 + other);
+      host.Set(kParamNozzleMapForm, other);
+      host.Set(kParamHeadCount, 1 + other);
       EXPECT_EQ(prints_again(), !other);
     }
 
@@ -159,7 +159,7 @@ TEST(Module, TakesAsManyInksAsThePageHas) {
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << (c.core ? "core job, " : "simple transform, ") << c.groups);
     NozzleMapHost host({{256, model.Item()}, {kSimpleTransformItem, simple}}, c.core);
-    host.Set(791, 2);  // what the print mode allows
+    host.Set(kParamOutGroupCount, 2);  // what the print mode allows
     host.groups = c.groups;
     host.Print(page, c.codes, 7);
     ExpectPrinted(page, host.commands, c.core ? model.Head() : PrintHead{}, {7, 9});
@@ -193,8 +193,8 @@ TEST(Module, ContinuousPaperGoesOnFromPageToPage) {
                           {257, longer.Item()},
                           {kSimpleTransformItem, SimpleTransformItem(16, 0, inks)}},
                          core);
-      host.Set(777, 1);
-      host.Set(775, 3);
+      host.Set(kParamBannerMode, 1);
+      host.Set(kParamPaperSourceKind, 3);
       host.paper_width = 24;
       DotPage page = DotPage::Random(kBytes, kLines, 1, 5);
       DotPage expected(kBytes, kLines, 2);
@@ -203,11 +203,11 @@ TEST(Module, ContinuousPaperGoesOnFromPageToPage) {
       for (const Page& p : pages) {
         SCOPED_TRACE(testing::Message() << (core ? "core job, " : "simple transform, ") << pages.size()
                                         << " pages, line " << first);
-        host.Set(838, p.item);
-        host.Set(814, p.item - 256);
+        host.Set(kParamNozzleMapResourceId, p.item);
+        host.Set(kParamNozzleMapForm, p.item - 256);
         ASSERT_EQ(host.StartPage(p.width, p.lines, {p.ink}), 0u) << host.error;
         EXPECT_EQ(host.band_height, core ? 0 : 16);
-        EXPECT_EQ(host.Get(2333),
+        EXPECT_EQ(host.Get(kParamCommandBottom),
                   p.lines - (core ? kMargin : 0));  // the page's bottom for the printer commands
         ASSERT_EQ(host.Band(page, first, p.lines), 0u);
         lower += core ? p.lower : 0;
@@ -229,23 +229,27 @@ TEST(Module, ContinuousPaperGoesOnFromPageToPage) {
 
 TEST(Module, WritesTheGeometryForTheCommands) {
   NozzleMapHost host = SimpleHost();
-  host.Set(2318, 0);
-  host.Set(770, 720);
-  host.Set(771, 1200);
-  host.Set(774, 0);
+  host.Set(kParamDotBaseUnit, 0);
+  host.Set(kParamPrintResX, 720);
+  host.Set(kParamPrintResY, 1200);
+  host.Set(kParamPrintBidirectional, 0);
   ASSERT_EQ(host.StartPage(16, 4, {0}), 0u);
-  const std::pair<int, int> expected[] = {{2339, 3600}, {2330, 3}, {2331, 5}, {2329, 5},
-                                          {2319, 5},    {2320, 3}, {2324, 1}};
+  const std::pair<int, int> expected[] = {{kParamBaseResolution, 3600}, {kParamCommandUnitX, 3},
+                                          {kParamCommandUnitY, 5},      {kParamCommandUnitPage, 5},
+                                          {kParamDotRatioX, 5},         {kParamDotRatioY, 3},
+                                          {kParamUnidirectional, 1}};
   for (const auto& [id, value] : expected) EXPECT_EQ(host.Get(id), value) << id;
-  EXPECT_EQ(host.SetFlag(2339), 1);
-  EXPECT_EQ(host.SetFlag(2319), 0);
+  EXPECT_EQ(host.SetFlag(kParamBaseResolution), 1);
+  EXPECT_EQ(host.SetFlag(kParamDotRatioX), 0);
 
   NozzleMapHost core({{256, SmallHead().Item()}}, true);
-  core.Set(515, 30);
-  core.Set(528, 50);
+  core.Set(kParamTopMargin, 30);
+  core.Set(kParamBottomMargin, 50);
   ASSERT_EQ(core.StartPage(16, 400, {0}), 0u);
-  const std::pair<int, int> page[] = {{2339, 720}, {2336, 400}, {2332, 141}, {2333, 450},
-                                      {2334, 16},  {2335, 400}, {2319, 20}};
+  const std::pair<int, int> page[] = {{kParamBaseResolution, 720},   {kParamCommandPageLength, 400},
+                                      {kParamCommandTop, 141},       {kParamCommandBottom, 450},
+                                      {kParamCommandPaperWidth, 16}, {kParamCommandPaperHeight, 400},
+                                      {kParamDotRatioX, 20}};
   for (const auto& [id, value] : page) EXPECT_EQ(core.Get(id), value) << id;
 
   // The printer counts both sides of the paper in units of the resolution down.
@@ -254,33 +258,50 @@ TEST(Module, WritesTheGeometryForTheCommands) {
   NozzleMapHost unequal({{256, wide_dots.Item()}}, true);
   unequal.paper_width = 5950;
   ASSERT_EQ(unequal.StartPage(16, 400, {0}), 0u);
-  EXPECT_EQ(unequal.Get(2334), 5950);
-  EXPECT_EQ(unequal.Get(2335), 400);
+  EXPECT_EQ(unequal.Get(kParamCommandPaperWidth), 5950);
+  EXPECT_EQ(unequal.Get(kParamCommandPaperHeight), 400);
 }
 
-TEST(Module, RefusesWhatItCannotPrint) {
+TEST(Module, RefusesWhatItCannotPrintAndSaysWhy) {
+  const TempFolder folder;
   struct Case {
     const char* name;
     void (*spoil)(NozzleMapHost&);
     uint32_t result;
+    const char* reason;
   };
   for (const Case& c :
-       {Case{"no resource file named", [](NozzleMapHost& h) { h.Remove(266); }, 0x0A000000},
-        {"no resolution", [](NozzleMapHost& h) { h.Remove(771); }, 0x7F000000},
-        {"resolution 0", [](NozzleMapHost& h) { h.Set(770, 0); }, 0x7F000000},
-        {"no page resolution", [](NozzleMapHost& h) { h.Set(513, 0); }, 0x7F000000},
-        {"no dot size", [](NozzleMapHost& h) { h.Remove(1568); }, 0x7F000000},
-        {"too many inks", [](NozzleMapHost& h) { h.groups = 33; }, kEngine | 10111},
-        {"no such file", [](NozzleMapHost& h) { h.SetText(266, "/nowhere/x"); }, kEngine | 20801},
-        {"no such item", [](NozzleMapHost& h) { h.Set(838, 5); }, kEngine | 20801},
-        {"no such unit", [](NozzleMapHost& h) { h.Set(816, 9); }, kEngine | 20101},
-        {"no such paper", [](NozzleMapHost& h) { h.Set(849, 1); }, kEngine | 20102}}) {
+       {Case{"no resource file named", [](NozzleMapHost& h) { h.Remove(kParamNozzleMapResource); },
+             0x0A000000, "settings file: no nozzle-mapping resource"},
+        {"no resolution", [](NozzleMapHost& h) { h.Remove(kParamPrintResY); }, 0x7F000000,
+         "print-mode file: no usable value of parameter 771"},
+        {"resolution 0", [](NozzleMapHost& h) { h.Set(kParamPrintResX, 0); }, 0x7F000000,
+         "print-mode file: no usable value of parameter 770"},
+        {"no page resolution", [](NozzleMapHost& h) { h.Set(kParamPageResY, 0); }, 0x7F000000,
+         "print-mode file: no usable value of parameter 513"},
+        {"no dot size", [](NozzleMapHost& h) { h.Remove(kParamHalftoneBitsPerColor); }, 0x7F000000,
+         "print-mode file: no usable value of parameter 1568"},
+        {"no top margin", [](NozzleMapHost& h) { h.Remove(kParamTopMargin); }, 0x7F000000,
+         "print-mode file: no usable value of parameter 515"},
+        {"rows too long", [](NozzleMapHost& h) { h.Set(kParamHalftoneBitsPerColor, INT32_MAX); }, 0x7F000000,
+         "page too large"},
+        {"too many inks", [](NozzleMapHost& h) { h.groups = 33; }, kEngine | 10111, "Unknown Error(10111)"},
+        {"no such file", [](NozzleMapHost& h) { h.SetText(kParamNozzleMapResource, "/nowhere/x"); },
+         kEngine | 20801, "Unknown Error(20801)"},
+        {"no such item", [](NozzleMapHost& h) { h.Set(kParamNozzleMapResourceId, 5); }, kEngine | 20801,
+         "Unknown Error(20801)"},
+        {"no such unit", [](NozzleMapHost& h) { h.Set(kParamPrintUnit, 9); }, kEngine | 20101,
+         "Unknown Error(20101)"},
+        {"no such paper", [](NozzleMapHost& h) { h.Set(kParamPaperSource, 1); }, kEngine | 20102,
+         "Unknown Error(20102)"}}) {
     NozzleMapHost host({{256, SmallHead().Item()}}, true);
     c.spoil(host);
     std::strcpy(host.error, "an earlier failure's");
+    std::strcpy(host.log.error_log_path, (folder.path() + "errors.log").c_str());
     EXPECT_EQ(host.StartPage(16, 4, {0}), c.result) << c.name;
     EXPECT_EQ(host.handle, nullptr) << c.name;
-    EXPECT_EQ(std::string(host.error).empty(), (c.result & kEngine) != kEngine) << c.name;
+    EXPECT_EQ(host.error, "NM : " + std::string(c.reason) + "\n") << c.name;
+    EXPECT_STREQ(host.log.last_error, host.error) << c.name;
   }
   NozzleMapHost host({{256, SmallHead().Item()}}, true);
   EXPECT_EQ(host.StartPage(16, 4, {9}), kEngine | 10121) << "an ink that the printer hasn't got";
@@ -313,7 +334,7 @@ TEST(Module, UnpacksAPackedResource) {
   const Bytes packed = PackedHead();
   DotPage page = DotPage::Random(3, 40, 1, 5);
   NozzleMapHost host({{300, packed}}, true);
-  host.Set(838, 300);
+  host.Set(kParamNozzleMapResourceId, 300);
   host.Print(page, {0}, 100);
   ExpectPrinted(page, host.commands, SmallHead().Head(), {7});
 
@@ -361,7 +382,7 @@ TEST(Module, WritesItsTraceOnlyWhenAsked) {
     EXPECT_FALSE(std::filesystem::exists(folder.path() + "x_API_NM1.log"));
     host.log.flags = kLogModuleApi;
     host.log.enabled = 1;
-    host.Set(838, 300);
+    host.Set(kParamNozzleMapResourceId, 300);
     host.Print(page, {0}, 1);
     host.logger = nullptr;
     host.Print(wide, {0}, 1);

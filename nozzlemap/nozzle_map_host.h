@@ -48,31 +48,35 @@ class NozzleMapHost {
   // A page as wide as its rows, printed at the resolution of its image.
   NozzleMapHost(const std::map<int32_t, std::vector<uint8_t>>& items, bool core_job) {
     WriteNozzleContainer(folder_.path() + "heads.nmr", items);
-    SetText(266, folder_.path() + "heads.nmr");
-    Set(314, core_job ? 1 : 0);
-    for (const int id : {512, 513}) Set(id, 720);
-    for (const int id : {770, 771}) Set(id, 720);
-    for (const int id : {515, 528, 774, 777, 816}) Set(id, 0);
-    Set(1568, 1);
-    for (const int id : {2319, 2320, 2324, 2325, 2327, 2329, 2330, 2331, 2332, 2333, 2334, 2335, 2336, 2339})
+    SetText(kParamNozzleMapResource, folder_.path() + "heads.nmr");
+    Set(kParamNozzleMapEngine, core_job ? 1 : 0);
+    for (const int id : {kParamPageResX, kParamPageResY, kParamPrintResX, kParamPrintResY}) Set(id, 720);
+    for (const int id :
+         {kParamTopMargin, kParamBottomMargin, kParamPrintBidirectional, kParamBannerMode, kParamPrintUnit})
+      Set(id, 0);
+    Set(kParamHalftoneBitsPerColor, 1);
+    for (const int id : {kParamDotRatioX, kParamDotRatioY, kParamUnidirectional, kParamCommandZero,
+                         kParamCommandByte, kParamCommandUnitPage, kParamCommandUnitX, kParamCommandUnitY,
+                         kParamCommandTop, kParamCommandBottom, kParamCommandPaperWidth,
+                         kParamCommandPaperHeight, kParamCommandPageLength, kParamBaseResolution})
       Set(id, 0);
   }
   ~NozzleMapHost() {
     if (handle) NMIF_Terminate(handle);
   }
 
-  void Set(int id, int32_t value, int32_t type = 1) {
+  void Set(int id, int32_t value) {
     const int32_t words[2] = {value, 0};
     Entry& entry = params_[id];
-    entry = {type, 1, type == 2 ? 1 : 4, std::vector<uint8_t>(8)};
+    entry = {kParamSint32, 1, 4, std::vector<uint8_t>(8)};
     std::memcpy(entry.bytes.data(), words, 8);
   }
   void SetText(int id, const std::string& text) {
-    params_[id] = {-4, int32_t(text.size()) + 1, 1, {text.c_str(), text.c_str() + text.size() + 1}};
+    params_[id] = {kParamString, int32_t(text.size()) + 1, 1, {text.c_str(), text.c_str() + text.size() + 1}};
   }
   void SetList(int id, const std::vector<int32_t>& values) {
     const auto* bytes = reinterpret_cast<const uint8_t*>(values.data());
-    params_[id] = {-1, int32_t(values.size()), 4, {bytes, bytes + values.size() * 4}};
+    params_[id] = {kParamSint32Array, int32_t(values.size()), 4, {bytes, bytes + values.size() * 4}};
   }
   void Remove(int id) { params_.erase(id); }
   int32_t Get(int id) const {
@@ -145,7 +149,7 @@ class NozzleMapHost {
 
   // A whole page in bands of `cut` lines.
   void Print(DotPage& page, const std::vector<uint8_t>& ink_codes, int cut, int bits = 1) {
-    Set(1568, bits);
+    Set(kParamHalftoneBitsPerColor, bits);
     ASSERT_EQ(StartPage(page.bytes * 8 / bits, page.lines, ink_codes), 0u) << error;
     for (int line = 0; line < page.lines; line += cut)
       ASSERT_EQ(Band(page, line, std::min(cut, page.lines - line)), 0u) << "line " << line;

@@ -1,5 +1,6 @@
 // Whatever goes in comes out: every page, printed through the module and read back from its commands, shows
-// the dot rows that went in, each dot once.
+// the dot rows that went in, each dot once. Which pass prints which dot, checksums of the commands tell.
+#include "common/crc32.h"
 #include "nozzlemap/nozzle_map_host.h"
 
 namespace qxhr {
@@ -27,11 +28,13 @@ TEST(Pages, SimpleTransformPrintsEveryDot) {
 struct Case {
   std::string name;
   NmCoreModel model;
-  int shortest, bits = 1;
+  int shortest;
+  uint32_t checksum = 0;  // of the commands
 };
 
-// Prints pages of many lengths, cut in different ways.
-void PrintAll(const Case& c) {
+// Prints pages of many lengths, cut in different ways. Answers the checksum of all commands, which goes on
+// from `checksum`.
+uint32_t PrintAll(const Case& c, uint32_t checksum = 0) {
   NozzleMapHost host({{256, c.model.Item()}}, true);
   std::vector<uint8_t> codes, colours;
   for (const NmInkModel& ink : c.model.inks) {
@@ -42,10 +45,12 @@ void PrintAll(const Case& c) {
     SCOPED_TRACE(testing::Message() << c.name << ", " << c.shortest + extra << " lines");
     DotPage page = DotPage::Random(22, c.shortest + extra, int(codes.size()), extra);
     host.commands.clear();
-    host.Print(page, codes, extra % 3 ? 1000 : 7, c.bits);
-    ExpectPrinted(page, host.commands, c.model.Head(), colours, c.bits);
-    if (testing::Test::HasFailure()) return;
+    host.Print(page, codes, extra % 3 ? 1000 : 7, c.model.bits);
+    ExpectPrinted(page, host.commands, c.model.Head(), colours, c.model.bits);
+    if (testing::Test::HasFatalFailure()) break;
+    checksum = checksum * 31 + Crc32(host.commands);
   }
+  return checksum;
 }
 
 TEST(Pages, CoreJobPrintsEveryDot) {
@@ -60,19 +65,19 @@ TEST(Pages, CoreJobPrintsEveryDot) {
   bottom_start.flags = 1 << 1;
   NmCoreModel counted_back = InterleavedModel(far_apart, 16, 5);
   counted_back.modes[0].rules[0].end = -1;  // the last line, as 0 is
-  for (const Case& c : {Case{"single pass", InterleavedModel(kInks, 8, 1), 1},
-                        {"interleaved", InterleavedModel(kInks, 5, 2), 1},
-                        {"more passes", InterleavedModel(kInks, 16, 5, 2), 1, 2},
-                        {"rows apart", InterleavedModel(apart, 5, 2), 1},
-                        {"rows far apart", InterleavedModel(far_apart, 16, 5), 1},
-                        {"end counted back", counted_back, 1},
-                        {"compressed", compressed, 1},
-                        {"headed blocks", headed, 1},
-                        {"bottom start", bottom_start, 1},
-                        {"shared lines", SharedLinesModel(kInks), 1},
-                        {"segments", TwoSegmentModel(kInks[0]), 1},
-                        {"slices", SlicedModel(kInks), 1}})
-    PrintAll(c);
+  for (const Case& c : {Case{"single pass", InterleavedModel(kInks, 8, 1), 1, 0x650F469A},
+                        {"interleaved", InterleavedModel(kInks, 5, 2), 1, 0x949A530A},
+                        {"more passes", InterleavedModel(kInks, 16, 5, 2), 1, 0xB4485EF5},
+                        {"rows apart", InterleavedModel(apart, 5, 2), 1, 0x0A10D843},
+                        {"rows far apart", InterleavedModel(far_apart, 16, 5), 1, 0x1C962174},
+                        {"end counted back", counted_back, 1, 0x1C962174},
+                        {"compressed", compressed, 1, 0x19DA846E},
+                        {"headed blocks", headed, 1, 0xEFEBF435},
+                        {"bottom start", bottom_start, 1, 0x949A530A},
+                        {"shared lines", SharedLinesModel(kInks), 1, 0xC74CD6DE},
+                        {"segments", TwoSegmentModel(kInks[0]), 1, 0x74AD20CB},
+                        {"slices", SlicedModel(kInks), 1, 0x0BD0F9FC}})
+    EXPECT_EQ(PrintAll(c), c.checksum) << c.name;
 }
 
 NmRuleModel Rule(int code, int start, int end, std::vector<int> feeds, std::array<int, 2> nozzles,
@@ -137,34 +142,35 @@ TEST(Pages, EveryStagePrintsItsLines) {
   // The head stays on the page; the nozzles that print move along it instead.
   NmCoreModel folded = with(0x100, {Rule(0, 4, 9, {1, 5}, all), Rule(1, 10, -11, {5}, all), lead_out});
   folded.top_offset = 0;
-  for (const Case& c : {Case{"exit", exit, 12},
-                        {"tail", tail, 22},
-                        {"long tail", long_tail, 60},
-                        {"uneven feeds", uneven, 22},
-                        {"nozzles by step", steps, 1},
-                        {"folded", folded, 28}})
-    PrintAll(c);
+  for (const Case& c : {Case{"exit", exit, 12, 0x1682D37B},
+                        {"tail", tail, 22, 0x50EDC080},
+                        {"long tail", long_tail, 60, 0xB7DE6BF3},
+                        {"uneven feeds", uneven, 22, 0xDA8957BC},
+                        {"nozzles by step", steps, 1, 0x8EA2CABA},
+                        {"folded", folded, 28, 0x3D173A5A}})
+    EXPECT_EQ(PrintAll(c), c.checksum) << c.name;
 }
 
 // Two scans share every line through a mask: together they print it once, whatever the mask.
 TEST(Pages, MasksShareLinesWithoutALostDot) {
   struct Family {
-    const char* name;
+    std::string name;
+    uint32_t checksum;
     NmMaskModel mask;
     int bits = 1;
   };
   const std::array<int, 3> levels = {0, 1, 3};
-  for (const Family& f : {Family{"word", {0x20, {0x5A}}},
-                          {"word by turns", {0x10, {0x33}}},
-                          {"rotating", {0x1, {0, 1, 2, 1, 0}}},
-                          {"rotating, two bits", {0x2, {2, 1, 0, 1, 2}}, 2},
-                          {"rotating by level", {0x4001, {}, 5, 0, 0, 0, levels}},
-                          {"rotating with phases", {0x8001, {0, 1, 2, 1, 0}}},
-                          {"spread", {0x4, {}, 5}},
-                          {"spread, two bits", {0x8, {}, 5}, 2},
-                          {"thresholds", {0x40, {90, 10, 250, 128, 30}, -1, 12, 0, 1}},
-                          {"stored", {0x200, {}, 5, 6, 0}},
-                          {"stored, two bits", {0x200, {}, 5, 6, 0}, 2}}) {
+  for (const Family& f : {Family{"word", 0x57D0B2CF, {0x20, {0x5A}}},
+                          {"word by turns", 0xC5DB390B, {0x10, {0x33}}},
+                          {"rotating", 0xC0F17C2D, {0x1, {0, 1, 2, 1, 0}}},
+                          {"rotating, two bits", 0x77B16CEC, {0x2, {2, 1, 0, 1, 2}}, 2},
+                          {"rotating by level", 0x8F94F270, {0x4001, {}, 5, 0, 0, 0, levels}},
+                          {"rotating with phases", 0x0EB3710A, {0x8001, {0, 1, 2, 1, 0}}},
+                          {"spread", 0x41E6E9F5, {0x4, {}, 5}},
+                          {"spread, two bits", 0x0C3A9ACA, {0x8, {}, 5}, 2},
+                          {"thresholds", 0xF597AC15, {0x40, {90, 10, 250, 128, 30}, -1, 12, 0, 1}},
+                          {"stored", 0x34DAEE20, {0x200, {}, 5, 6, 0}},
+                          {"stored, two bits", 0x6F8F7942, {0x200, {}, 5, 6, 0}, 2}}) {
     NmCoreModel windows = InterleavedModel({{0, 0x4B, 0}, {1, 0x43, 2}}, 10, 1, f.bits);
     windows.modes[0].flags = 0x200;
     windows.modes[0].top_offset = 5;
@@ -186,8 +192,8 @@ TEST(Pages, MasksShareLinesWithoutALostDot) {
       model->stored_masks = {stored};
     }
     if (f.mask.flags == 0x200) shared.masks[0].rows = 2;  // longer ones are cut to fit each side
-    PrintAll({f.name + std::string(", windows"), windows, 6, f.bits});
-    PrintAll({f.name + std::string(", shared lines"), shared, 1, f.bits});
+    const uint32_t checksum = PrintAll({f.name + ", windows", windows, 6});
+    EXPECT_EQ(PrintAll({f.name + ", shared lines", shared, 1}, checksum), f.checksum) << f.name;
   }
 }
 
@@ -228,66 +234,68 @@ TEST(Pages, EveryRuleSharesItsLines) {
             {rule(0, 0, 16, all), rule(1, 20, -11, middle), rule(2, -10, 0, whole), rule(3, 20, -11, upper),
              rule(4, 20, -11, lower), rule(5, 20, 0, whole), rule(20, 0, 16, upper), rule(21, 0, 16, lower),
              rule(22, -10, 0, upper), rule(23, -10, 0, lower)}),
-       25},
+       25, 0x4D06C368},
       {"entry",
        with(
            shared, 4,
            {rule(0, 0, 6, all), rule(9, 10, 16, {2, 7}), rule(11, 10, 16, upper), rule(1, 20, -11, middle),
             rule(2, -10, 0, whole), rule(3, 20, -11, upper), rule(4, 20, -11, lower), rule(5, 20, 0, whole)}),
-       60},
+       60, 0x19B01407},
       {"entry and a short body",
        with(SharedLinesModel({{0, 0x4B, 0}, {1, 0x43, 3}}), 4,
             {rule(0, 0, 6, all), rule(9, 10, 16, {2, 7}), rule(11, 10, 16, upper), rule(1, 20, 0, middle),
              rule(3, 20, 0, upper), rule(4, 20, 0, lower)}),
-       16},
+       16, 0xA028FAA0},
       {"exit",
        with(shared, 4,
             {rule(0, 0, 6, all), rule(1, 10, -11, middle), rule(3, 10, -11, upper), rule(4, 10, -11, lower),
              rule(6, -10, 0, whole), rule(7, -10, 0, upper)}),
-       60},
+       60, 0xFC2B724F},
       {"exit that shares one nozzle",
        with(shared, 4,
             {rule(0, 0, 6, {0, 6}), rule(1, 10, -11, {1, 5}), rule(3, 10, -11, {0, 1}),
              rule(4, 10, -11, {5, 6}), rule(6, -10, 0, whole), rule(7, -10, 0, {0, 1})}),
-       60},
+       60, 0x36F19A6D},
       {"tail",
        with(shared, 4,
             {rule(0, 0, 6, all), rule(1, 10, -31, middle), rule(2, -10, 0, whole), rule(10, -30, -11, all),
              rule(12, -30, -11, lower), rule(3, 10, -31, upper), rule(4, 10, -31, lower),
              rule(5, 10, 0, whole)}),
-       60},
+       60, 0x3BF7106E},
       {"more lines at the body's ends",
        with(wider, 4,
             {rule(0, 0, 6, {0, 8}), rule(1, 10, -11, middle), rule(2, -10, 0, whole), rule(3, 10, -11, upper),
              rule(4, 10, -11, lower), rule(5, 10, 0, whole), rule(13, 10, 16, {0, 3}),
              rule(14, 10, 16, {5, 8})}),
-       60},
+       60, 0x1EF1CF3A},
       {"windows",
        with(windows, 5,
             {rule(0, 0, 5, ten), rule(1, 10, -11, ten), rule(2, -10, 0, ten), rule(3, 10, -11, first_five),
              rule(4, 10, -11, last_five), rule(20, 0, 5, first_five), rule(21, 0, 5, last_five),
              rule(22, -10, 0, first_five), rule(23, -10, 0, last_five), rule(25, -10, 0, first_five),
              rule(26, -10, 0, last_five)}),
-       60},
+       60, 0x996872EB},
       {"segments, lead-in and lead-out",
        with(segments, 8,
             {rule(0, 0, 9, nine, 9), rule(215, 0, 9, both, 9), rule(1, 18, -19, nine, 9),
              rule(216, 18, -19, both, 9), rule(2, -18, 0, nine, 9), rule(217, -18, 0, both, 9),
              rule(5, 18, 0, nine, 9)}),
-       60},
+       60, 0xF93DDBC6},
       {"segments, entry and tail",
        with(segments, 8,
             {rule(9, 0, 9, nine, 9), rule(218, 0, 9, both, 9), rule(1, 18, -37, nine, 9),
              rule(216, 18, -37, both, 9), rule(10, -36, -19, nine, 9), rule(219, -36, -19, both, 9),
              rule(2, -18, 0, nine, 9), rule(217, -18, 0, both, 9), rule(5, 18, 0, nine, 9)}),
-       60}};
-  for (const NmMaskModel& mask : {NmMaskModel{0x10, {0x33}}, {0x8001, {0, 1, 2, 1, 0}}}) {
-    for (Case& c : cases) {
+       60, 0x975A6F00}};
+  for (Case& c : cases) {
+    uint32_t checksum = 0;
+    for (const NmMaskModel& mask : {NmMaskModel{0x10, {0x33}}, {0x8001, {0, 1, 2, 1, 0}}}) {
       c.model.masks = {mask};
       c.model.base_patterns = {0xF0F03CC3, 0x0F0FC003, 0xCCCCCCCC, 0x33333333, 0xFF00FF00, 0x030F3F0C};
       c.model.phase_offsets = {0, 5};
-      PrintAll(c);
+      checksum = PrintAll(c, checksum);
     }
+    EXPECT_EQ(checksum, c.checksum) << c.name;
   }
 }
 
@@ -305,7 +313,7 @@ TEST(Pages, EndWhereTheHostEndsThem) {
     for (NmCoreModel model : {lead_out, exit, InterleavedModel({{0, 0x4B, 0}}, 1, 1)}) {
       model.paper_sources = 1 | 1 << 3;
       NozzleMapHost host({{256, model.Item()}}, true);
-      if (roll) host.Set(775, 3);
+      if (roll) host.Set(kParamPaperSourceKind, 3);
       for (int length = 60; length < 70; ++length) {
         SCOPED_TRACE(testing::Message() << (roll ? "roll, " : "sheet, ") << length << " lines");
         DotPage page = DotPage::Random(5, roll ? 203 : length - 20, 1, length);

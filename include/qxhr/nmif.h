@@ -27,7 +27,7 @@ typedef struct NMIF_INIT_PARAM {
   CONV_INFO* p_conv_info;
   uint8_t headNo;     /* 0 for the only head, 1 to n for one of several */
   int32_t bandHeight; /* written by the module: the most lines per call, for the simple transform */
-  char* errText;
+  char* errText;      /* written by the module: why the page can't start; empty when it can */
   int32_t errTextSize;
   QxhrLogger* log;
 } NMIF_INIT_PARAM;
