@@ -133,6 +133,15 @@ bool IsFileExist(const char* path) {
   return path && std::filesystem::is_regular_file(NativePath(path), error);
 }
 
+FileIdentity IdentifyFile(const std::string& path) {
+  struct stat info;
+  if (stat(NativePath(path).c_str(), &info) != 0) return {};
+  return {.device = info.st_dev,
+          .inode = info.st_ino,
+          .size = info.st_size,
+          .changed = int64_t{info.st_ctim.tv_sec} * 1'000'000'000 + info.st_ctim.tv_nsec};
+}
+
 static int FormatList(char* buffer, size_t size, const char* format, va_list values) {
   if (!buffer || size == 0 || !format) return -1;
   const int length = std::vsnprintf(buffer, size, format, values);

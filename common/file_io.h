@@ -60,6 +60,15 @@ bool WritePrivateFile(const std::string& path, std::string_view text);
 int64_t GetFileSize(const char* path);  // 0 when there is no such file
 bool IsFileExist(const char* path);     // a regular file, no folder
 
+// Tells a file from others that lie at its path sooner or later, and from itself with other contents.
+struct FileIdentity {
+  uint64_t device = 0, inode = 0;
+  int64_t size = 0;
+  int64_t changed = 0;  // nanoseconds; of the inode: packages and copies set the file's own time
+  bool operator==(const FileIdentity&) const = default;
+};
+FileIdentity IdentifyFile(const std::string& path);  // all 0 when there is none
+
 // Formats into `size` bytes. A text that does not fit is not cut: the buffer becomes empty, the result -1.
 __attribute__((format(printf, 3, 4))) int FormatText(char* buffer, size_t size, const char* format, ...);
 // The same for an error text or a log line of up to 2,047 characters.

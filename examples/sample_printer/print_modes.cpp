@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "examples/sample_printer/sample_printer.h"
+#include "halftone/engine/ink_sets.h"
 #include "halftone/engine/resource_maker.h"
 #include "qxhr/params.h"
 #include "qxhr/qxhr.h"
@@ -43,9 +44,9 @@ std::vector<int32_t> ColourInks() {
   return codes;
 }
 
-std::vector<int32_t> EngineOrder() {
+std::vector<int32_t> CodesOf(const std::vector<int32_t>& engine_codes) {
   std::vector<int32_t> codes;
-  for (const uint8_t code : OZR_CPR_GetOutputColorOrderRough(kSampleInkSet))
+  for (const int32_t code : engine_codes)
     codes.push_back(FindSampleInk(&SampleInkRow::engine_code, code).code);
   return codes;
 }
@@ -166,8 +167,9 @@ PrintModeFile::Mode ModeOf(const ModeRow& row) {
 void DefineColours(PrintModeFile& file) {
   file.Define(IntsParam(kParamInksetRgb, {0, 1, 2}));
   file.Define(IntsParam(kParamInksetCmyk, {4, 5, 6, 7}));
-  file.Define(IntsParam(kParamHalftoneInInksetAll, EngineOrder()));
-  file.Define(IntsParam(kParamHalftoneOutInksetAll, EngineOrder()));
+  const InkSetDefinition engine_inks = OZR_LookupInkSet(kSampleInkSet, 1, 0).value();
+  file.Define(IntsParam(kParamHalftoneInInksetAll, CodesOf(engine_inks.plane_list)));
+  file.Define(IntsParam(kParamHalftoneOutInksetAll, CodesOf(engine_inks.output_order)));
   file.Define(IntsParam(kParamPrintInksetColor, ColourInks()));
   file.Define(IntsParam(kParamSourceInksetColor, ColourInks()));
   for (int32_t id = kParamBrightness; id <= kParamBlueStrength; ++id)

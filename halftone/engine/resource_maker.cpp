@@ -203,7 +203,7 @@ ResourceBytes MakeDotModels(const std::vector<DotModelSpec>& groups) {
     writer.U8(g).U8(255);
     writer.U8(2).U16(4080).U8(sizes);
     for (int16_t weight : groups[g].weights) writer.U16(static_cast<uint16_t>(weight * 10)).Zeros(4);
-    writer.U8(0).U16(100).U16(100);
+    writer.U8(0).U16(groups[g].double_gamma).U16(groups[g].double_gamma);
     writer.Zeros(2).U8(g).U8(sizes).U8(g).Zeros(1);
     for (const auto& size : groups[g].amounts)
       for (uint16_t amount : size) writer.U16(amount);

@@ -93,6 +93,7 @@ struct DotModelSpec {
   std::vector<uint8_t> ink_codes = {1, 2, 3, 0};
   std::vector<int16_t> weights;  // relative ink of one dot
   std::vector<std::array<uint16_t, 256>> amounts;
+  uint16_t double_gamma = 100;  // hundredths, at both ends
 };
 ResourceBytes MakeDotModels(const DotModelSpec& models);
 ResourceBytes MakeDotModels(const std::vector<DotModelSpec>& groups);  // inks with other sizes side by side

@@ -32,7 +32,7 @@ int32_t StartJob(const ResourceMap& resources, InstancePointer* started = nullpt
   EXPECT_EQ(OZR_CPR_CreateInstanceEx(&instance, &image, &kScreening, nullptr, &host, kModeHalftone), 0);
   InstancePointer owner(instance);
   OZR_CPR_JOB_SETTING setting;
-  last_engine_error = 0;
+  first_engine_error = 0;
   const int32_t result = OZR_CPR_StartJob(instance, &setting);
   if (started) *started = std::move(owner);
   return result;
@@ -113,11 +113,11 @@ struct NamedIds : testing::Test {
     OZR_CPR_HALFTONE halftone = kScreening;
     halftone.media_type = media_type;
     halftone.output_type = output_type;
-    last_engine_error = 0;
+    first_engine_error = 0;
     try {
       return SelectNamedIds(Reader(bytes), halftone).dot_models;
     } catch (const BadResource&) {
-      return last_engine_error;
+      return first_engine_error;
     }
   }
 };

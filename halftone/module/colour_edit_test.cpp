@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "halftone/colourtable/container.h"
 #include "halftone/icc/device_link_maker.h"
 #include "halftone/module/halftone_host.h"
@@ -191,6 +193,49 @@ TEST(ColourEdit, TheLimitLeavesInksThatDontCount) {
     for (size_t ink = 0; ink < 6; ++ink)
       EXPECT_NEAR(printed.Count(ink), host.inks[ink] == 200 ? 256 : 128, 1) << host.inks[ink];
     EXPECT_NEAR(*host.params().Int(kParamInkLimitPeak), 2500, 10);
+  }
+}
+
+// Also while somebody goes on with what they held before.
+TEST(ColourEdit, ALimitCountsByTheFilesThatAreThereNow) {
+  const auto file_with = [](uint16_t dot_gain) {
+    DotModelSpec dots = OneDotSize();
+    dots.double_gamma = dot_gain;
+    ResourceMap resources = MakeHalftoneSet();
+    resources[kOneDotSize] = MakeDotModels(dots);
+    return MakeHalftoneFile(resources);
+  };
+  struct Case {
+    int32_t resource_set;
+    const char* file;
+    bool in_place;
+  };
+  for (const Case& c : {Case{1, "halftone.tdff", false}, Case{1, "halftone.tdff", true},
+                        Case{100000001, "qxmc_rsp100000001.tdf", false}}) {
+    SCOPED_TRACE(std::string(c.file) + (c.in_place ? ", written anew" : ", replaced"));
+    EditingHost first, second;
+    const std::string folder = first.folder.path(), path = folder + c.file;
+    first.WriteFile(c.file, file_with(100));
+    for (EditingHost* host : {&first, &second}) {
+      host->UseCmyk();
+      host->Set(kParamInkLimitPercent, 200);
+      host->Set(kParamPrintModeIndex, c.resource_set);
+      host->SetText(kParamHalftoneResource, folder + "halftone.tdff");
+      host->SetText(kParamSecondPrintModeFolder, folder);
+    }
+    ASSERT_EQ(first.Initialize(), 0u);
+    EXPECT_EQ(first.Record()->inks.double_gamma_0[0], 100);
+
+    const auto time = std::filesystem::last_write_time(path);
+    if (c.in_place) {
+      while (std::filesystem::last_write_time(path) == time) first.WriteFile(c.file, file_with(150));
+    } else {
+      first.WriteFile("new", file_with(150));
+      std::filesystem::last_write_time(folder + "new", time);  // as packages do
+      std::filesystem::rename(folder + "new", path);
+    }
+    ASSERT_EQ(second.Initialize(), 0u);
+    EXPECT_EQ(second.Record()->inks.double_gamma_0[0], 150);
   }
 }
 

@@ -1,6 +1,8 @@
 #include "halftone/module/job_engine.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
 #include "common/shared_tables.h"
 #include "halftone/engine/ink_sets.h"
@@ -82,10 +84,11 @@ void JobEngine::EditTables(const ParamWriter& core) {
 }
 
 // A limit counts ink as it is printed, which only a started engine knows. All threads of a conversion get the
-// same answer.
+// same answer, as long as nobody replaces the files.
 void JobEngine::ReadRawInks() {
-  static SharedTables<std::vector<LayerInk>, EngineInputs> answers;
-  raw_inks_ = answers.Get(inputs_, {}, [&] {
+  using Inputs = std::pair<EngineInputs, std::array<FileIdentity, 2>>;
+  static SharedTables<std::vector<LayerInk>, Inputs> answers;
+  raw_inks_ = answers.Get({inputs_, resources_->files()}, {}, [&] {
     log_.Note("Pre-CreateInstance()\n");
     CreateEngine();
     CheckEngine(engine_->StartJob(), "Halftone Module StartJob Error");

@@ -1,6 +1,7 @@
 #include "halftone/module/resource_manager.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "common/platform.h"
 #include "common/result.h"
@@ -23,12 +24,12 @@ void ReleaseResource(void* manager, const uint8_t* data) {
 
 ResourceManager::ResourceManager(int32_t resource_set, const std::string& common_file,
                                  const std::string& folder) {
-  common_.path = common_file;
+  common_.Locate(common_file);
   if (resource_set <= kLastCommonSet) return;
   if (folder.empty()) throw QxhrException(QXHR_ERR_PARAM, "HT: resource initialize error");
-  own_.path = NativePath(folder);
-  if (own_.path.back() != '/') own_.path += '/';
-  own_.path += "qxmc_rsp" + std::to_string(resource_set) + ".tdf";
+  std::string path = NativePath(folder);
+  if (path.back() != '/') path += '/';
+  own_.Locate(path + "qxmc_rsp" + std::to_string(resource_set) + ".tdf");
 
   uint32_t count = 0;
   uint32_t error = own_.Open();
@@ -65,6 +66,11 @@ void ResourceManager::CloseFiles() {
     file->container.Reset();
     file->is_open = false;
   }
+}
+
+void ResourceManager::File::Locate(std::string at) {
+  path = std::move(at);
+  identity = IdentifyFile(path);
 }
 
 uint32_t ResourceManager::File::Open() {

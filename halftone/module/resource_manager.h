@@ -2,11 +2,13 @@
 // file of their own that replaces some of them. Belongs to one module object.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <list>
 #include <string>
 #include <vector>
 
+#include "common/file_io.h"
 #include "common/tdff.h"
 #include "halftone/engine/engine.h"
 
@@ -21,6 +23,9 @@ class ResourceManager {
 
   // Throws QxhrException without the set's own file. The common one is opened when the engine first asks.
   ResourceManager(int32_t resource_set, const std::string& common_file, const std::string& folder);
+
+  // Both files as they were before anything was read.
+  std::array<FileIdentity, 2> files() const { return {common_.identity, own_.identity}; }
 
   // The engine's services; they point at this object.
   OZR_CPR_HOST_FUNC Services();
@@ -37,9 +42,11 @@ class ResourceManager {
  private:
   struct File {
     std::string path;
+    FileIdentity identity;
     TdffFile container;
     bool is_open = false;
 
+    void Locate(std::string at);
     uint32_t Open();  // TdffError codes
     uint32_t Read(int32_t id, TdffValue& value);
   };
