@@ -1,23 +1,8 @@
 // No memory at any point of a job: the call says so, and the next job prints like a first one.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <limits>
-#include <new>
-
 #include "tests/sample_host.h"
-
-namespace {
-thread_local int g_allocations_left = std::numeric_limits<int>::max();  // then one fails
-}
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  void* const block = g_allocations_left-- == 0 ? nullptr : std::malloc(size ? size : 1);
-  if (!block) throw std::bad_alloc();
-  return block;
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
+#include "tests/support/failing_allocation.h"
 
 namespace qxhr {
 namespace {
@@ -42,18 +27,18 @@ TEST_P(Memory, AFailedAllocationShowsInNoLaterJob) {
   const std::vector<uint8_t> commands = host.commands;
   const std::vector<int32_t> amounts = host.Get(SampleHost::kInkAmounts);
 
-  constexpr int kMost = std::numeric_limits<int>::max(), kTried = 12;  // a call's last allocations
+  constexpr int kTried = 12;  // a call's last allocations
   for (int failing = 0; failing < 5; ++failing) {
-    int count = kMost;  // of the call's allocations
+    int count = kNoneFails;  // of the call's allocations
     for (int nth = -1; nth < kTried; ++nth) {
       SCOPED_TRACE(testing::Message() << "call " << failing << ", " << nth << " before the last allocation");
       uint32_t result = 0;
       const auto call = [&](int number, auto&& function) {
         if (result) return;
-        if (number == failing) g_allocations_left = nth < 0 ? kMost : count - 1 - nth;
+        if (number == failing) allocations_left = nth < 0 ? kNoneFails : count - 1 - nth;
         result = function();
-        if (number == failing && nth < 0) count = kMost - g_allocations_left;
-        g_allocations_left = kMost;
+        if (number == failing && nth < 0) count = kNoneFails - allocations_left;
+        allocations_left = kNoneFails;
       };
       call(0, [&] { return QXHR_StartJob(host.instance); });
       call(1, [&] { return host.StartPage(picture); });

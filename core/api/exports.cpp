@@ -8,15 +8,6 @@ using namespace qxhr;
 
 namespace {
 
-// A trace never fails a call.
-template <class Trace>
-void Quietly(Trace&& trace) noexcept {
-  try {
-    trace();
-  } catch (...) {
-  }
-}
-
 // A module's code without a main code is a failure too: the call order has not moved.
 uint32_t HostCode(Result r) { return r != 0 && MainCode(r) == 0 ? Result{QXHR_ERR_INTERNAL} : MainCode(r); }
 

@@ -190,8 +190,8 @@ Result QxhrInstance::DeleteInstance() {
 Result QxhrInstance::StartJob() {
   return Run(Operation::kStartJob, "QXHR_StartJob", [&]() -> Result {
     if (Result r = NeedJobCtrl()) return r;
-    if (Result r = job_->StartJob()) return r;
-    return store_.SetNumber(kParamFirstLayerDone, 0);
+    if (Result r = store_.SetNumber(kParamFirstLayerDone, 0)) return r;
+    return job_->StartJob();  // the last step that can fail: the printer is told once that a job starts
   });
 }
 

@@ -139,11 +139,11 @@ QxhrInstance::Result QxhrInstance::Run(qxhr::Operation operation, const char* na
     const auto lock = table_.Lock();
     return work();
   }
-  if (name) timing_.Mark((std::string(name) + " \t In").c_str());
+  if (name) timing_.Mark(name, " \t In");
   trace_.ClearErrorText();
   if (!Allows(operation)) return QXHR_ERR_CALL_ORDER;
   if (Result r = work()) return r;
   order_.Commit(operation);
-  if (name) timing_.Mark((std::string(name) + " \t Out").c_str());
+  if (name) timing_.Mark(name, " \t Out");
   return 0;
 }

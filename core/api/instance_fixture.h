@@ -24,7 +24,7 @@ class NotingJobCtrl : public JobController {
 
   Result Initialize(void*, void*) override { return answer; }
   Result Terminate() override { return answer; }
-  Result StartJob() override { return answer; }
+  Result StartJob() override { return ++jobs, answer; }
   Result EndJob() override { return answer; }
   Result StartPage(HSCtrl&) override { return answer; }
   Result SendCommand1() override { return answer; }
@@ -47,6 +47,7 @@ class NotingJobCtrl : public JobController {
   Result GetIDFData2(int32_t*, int32_t*, int32_t*, int32_t*, int32_t) override { return answer; }
 
   Result answer = 0;
+  int jobs = 0;                               // started
   std::vector<AREA_INFO> areas;               // of the last band
   std::vector<std::vector<uint8_t*>> planes;  // one list an image
 

@@ -69,7 +69,7 @@ Result QxhrInstance::DescribePage(BASE_INFO* base, int32_t image_num, const IMAG
 
   SetColorReproduction();  // and once more, as the paper may have grown:
   if (Result r = SetPageParams(page_.base, host_images, host_conversions)) return r;
-  if (!trace_.table_log().empty()) AppendToFile(trace_.table_log(), table_.Dump());
+  if (!trace_.table_log().empty()) Quietly([&] { AppendToFile(trace_.table_log(), table_.Dump()); });
   return 0;
 }
 

@@ -1,6 +1,9 @@
 // The exported functions as a host meets them: creation, call order, bands, details of failures.
+#include <gmock/gmock.h>
+
 #include <limits>
 
+#include "common/file_io.h"
 #include "core/api/instance_fixture.h"
 
 namespace qxhr {
@@ -349,6 +352,27 @@ TEST(Trace, WritesCallsAndDumpsOnlyBandsOnThePage) {
   EXPECT_EQ(std::filesystem::file_size(prefix + "IMG_p1_i0.dat"), 410u * 20);
   EXPECT_TRUE(std::filesystem::exists(prefix + "API.log"));
   EXPECT_TRUE(std::filesystem::exists(prefix + "TableInfo.log"));
+}
+
+TEST(Trace, TellsWhatTheHostAskedFor) {
+  TestInstance instance;
+  int32_t mode = 0, count = 1;
+  const struct {
+    void* values;
+    int32_t* count;
+    const char* lines;
+  } kCases[] = {
+      {&mode, &count, "\t p_value_num = 1\n\t p_value = 1 \n"},
+      {nullptr, &count, "\t p_value_num = 1\n\t p_value = NULL\n"},
+      {&mode, nullptr, "\t p_value_num = NULL\n"},
+      {nullptr, nullptr, "\t p_value_num = NULL\n\t p_value = NULL\n"},
+  };
+  for (const auto& c : kCases) QXHR_GetValue(instance, 102, c.values, c.count);
+  std::vector<uint8_t> log;
+  ReadWholeFile(instance->trace().logger()->file_prefix + std::string("API.log"), log);
+  for (const auto& c : kCases)
+    EXPECT_THAT(std::string(log.begin(), log.end()),
+                testing::HasSubstr(" (102)\n" + std::string(c.lines) + "\t return_code"));
 }
 
 }  // namespace

@@ -132,7 +132,7 @@ bool ApiTrace::Open(const std::string& root) {
 }
 
 void ApiTrace::SetErrorText(std::string_view text) {
-  qxhr::SetErrorText(&logger_, std::string(text).c_str());
+  Quietly([&] { qxhr::SetErrorText(&logger_, std::string(text).c_str()); });
 }
 
 void ApiTrace::Call(uint32_t flag, const std::string& text) const {
@@ -192,7 +192,8 @@ void ApiTrace::GetValue(uint32_t flag, const char* header, const Value& value, u
     text += "\t p_value_num = NULL\n";
   else
     text += MessageText("\t p_value_num = %d\n", *value.count);
-  if (value.count && result == 0) text += ValuesText(value.type, value.values, *value.count);
+  if (!value.values || (value.count && result == 0))
+    text += ValuesText(value.type, value.values, value.count ? *value.count : 0);
   Call(flag, text);
 }
 
@@ -262,15 +263,19 @@ void ApiTrace::TraceCallback(const HostCallback& call) const {
 void ApiTrace::TraceHalftoneCallback(uint8_t* const* pp_data, int32_t ink_num, const int32_t* p_ink_order,
                                      const QxhrRect* p_data_rect, int32_t bit_per_pixel,
                                      int32_t bytes_for_next_line, int32_t layer_number) const {
-  TraceCallback({"CallBack_Halftone\n", halftone_log_, kLogApi, kLogInputImage, pp_data, ink_num, p_ink_order,
-                 p_data_rect, bit_per_pixel, bytes_for_next_line, layer_number});
+  Quietly([&] {
+    TraceCallback({"CallBack_Halftone\n", halftone_log_, kLogApi, kLogInputImage, pp_data, ink_num,
+                   p_ink_order, p_data_rect, bit_per_pixel, bytes_for_next_line, layer_number});
+  });
 }
 
 void ApiTrace::TraceInkAmountCallback(uint8_t* const* pp_data, int32_t ink_num, const int32_t* p_ink_order,
                                       const QxhrRect* p_data_rect, int32_t bit_per_pixel,
                                       int32_t bytes_for_next_line, int32_t layer_number) const {
-  TraceCallback({"CallBack_InkAmount\n", ink_amount_log_, kLogPrivateApi, kLogPrivateApi, pp_data, ink_num,
-                 p_ink_order, p_data_rect, bit_per_pixel, bytes_for_next_line, layer_number});
+  Quietly([&] {
+    TraceCallback({"CallBack_InkAmount\n", ink_amount_log_, kLogPrivateApi, kLogPrivateApi, pp_data, ink_num,
+                   p_ink_order, p_data_rect, bit_per_pixel, bytes_for_next_line, layer_number});
+  });
 }
 
 }  // namespace qxhr

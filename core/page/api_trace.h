@@ -1,6 +1,5 @@
 // The instance's log: holds the logger that core and modules share, writes the trace of exported calls and
-// host callbacks, and dumps the images that pass. Everything is switched by the logger's flags; nothing here
-// can fail a call.
+// host callbacks, and dumps the images that pass. Everything is switched by the logger's flags.
 #pragma once
 
 #include <cstdint>
@@ -15,6 +14,15 @@ namespace qxhr {
 
 class CPRTInfoSet;
 class HSCtrl;
+
+// A trace never fails a call: whoever writes one that may throw wraps it in this.
+template <class Trace>
+void Quietly(Trace&& trace) noexcept {
+  try {
+    trace();
+  } catch (...) {
+  }
+}
 
 class ApiTrace {
  public:

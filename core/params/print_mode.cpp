@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/file_io.h"
+#include "common/guard.h"
 #include "common/platform.h"
 #include "common/tdff.h"
 #include "core/params/code_list.h"
@@ -33,11 +34,11 @@ Result CPRTInfoSet::SelectPrintMode(int32_t mode) {
   if (mode < 0) return QXHR_ERR_PARAM_OUTRANGE;
   if (!pmi_ || !table_) return QXHR_ERR_INTERNAL;
   const auto previous = Int(kParamPrintModeIndex);
-  const Result r = ApplyPrintMode(mode);
-  if (r && previous && *previous != mode) {
-    const std::string reason = message_;
+  const Result r = CatchAll([&] { return ApplyPrintMode(mode); });
+  if (r && previous) {  // also when it is the same: half of it may have been set
+    std::string reason = std::move(message_);
     ApplyPrintMode(*previous);
-    message_ = reason;
+    message_ = std::move(reason);
   }
   return r;
 }
