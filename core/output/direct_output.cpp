@@ -117,6 +117,8 @@ Result DirectOutput::SendBlankLines(int32_t end) {
 
 Result IaOutputType7::DescribePage() {
   constexpr int64_t kHeadBytes = 72;
+  if (page_->band_offset != 0)  // the print mode has changed the height of the host's page
+    store_.SetNumber(kParamPageHeightDots, page_->extent().DotsDown(store_.IntOr(kParamPrintResY, 0)));
   height_ = store_.IntOr(kParamPageHeightDots, 0);
   if (height_ <= 0) return LogBadParam(trace_, kParamPageHeightDots);
   if (Result r = ListUsedInks()) return r;

@@ -78,17 +78,22 @@ TEST(DirectOutput, SendsEveryLineOnce) {
     const char* name;
     std::vector<std::pair<int32_t, int32_t>> bands;  // first line, lines
     const char *type_6, *type_7;
+    int32_t more_lines = 0;  // than the host's page has: the print mode makes it taller
   };
   const Case cases[] = {
       {"no band", {}, "YKYKYKYKYKYK", "............"},
       {"a gap", {{1, 1}, {3, 2}}, "YKY#K#YKY#K#Y#K#YK", "..##..####.."},
       {"rows behind the page", {{4, 4}}, "YKYKYKYKY#K#Y#K#Y#K#Y#K#", "........####"},
+      {"a taller page", {{6, 2}}, "YKYKYKYKYKYKY#K#Y#K#", "............####", 2},
       {"the same line twice", {{0, 3}, {2, 1}}, "Y#K#Y#K#Y#K#YKYKYK", "######......"},
   };
   for (const int32_t type : {QXHR_SPOOL_DIRECT_6, QXHR_SPOOL_DIRECT_7}) {
     RowBench bench(type);
     for (const Case& c : cases) {  // in one job: nothing is left of the page before
       SCOPED_TRACE(c.name);
+      bench.store.SetNumber(kParamPageHeightDots, 6);
+      bench.page.images[0].image_size_y = 6 + c.more_lines;
+      bench.page.band_offset = c.more_lines;
       ASSERT_EQ(bench.StartPage(), 0u);
       for (const auto& [first, lines] : c.bands) EXPECT_EQ(bench.SendBand(first, lines), 0u);
       EXPECT_EQ(bench.output->EndPage(1), 0u);

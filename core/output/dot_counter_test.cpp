@@ -130,5 +130,23 @@ TEST(InkEstimate, HandsTheModuleEachInksOwnDots) {
   }
 }
 
+// Hosts read the amounts in the ink order of the print mode that is chosen by then.
+TEST(InkEstimate, GoesByThePrintModeAtTheJobsEnd) {
+  InkPage bench(1);
+  bench.store.SetText(kParamInkModule, bench.ink().path());
+  bench.store.SetText(kParamInkResource, bench.folder().settings());
+  OutputCtrl& output = bench.Open();
+  output.StartJob();
+  EXPECT_EQ(bench.StartPage(), 0u);
+  EXPECT_EQ(output.EndPage(1), 0u);
+  bench.store.SetNumbers(kParamJobInkOrder, std::vector<int64_t>{203, 202, 201, 200, 204});
+  bench.ink().Clear();
+  EXPECT_EQ(output.EndJob(), 0u);
+  EXPECT_EQ(bench.Amounts().size(), 5u);
+  const StandInCall told = bench.ink().Calls().at(0);
+  EXPECT_EQ(told.values[0], VLIDS32_VL_INK_ORDER);
+  EXPECT_EQ(told.values[2], 203);
+}
+
 }  // namespace
 }  // namespace qxhr

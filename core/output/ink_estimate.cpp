@@ -124,9 +124,15 @@ Result InkEstimate::AddDroplets(const HSCtrl& page, std::vector<int32_t> amounts
 
 Result InkEstimate::ReadModuleAmounts() {
   if (!module_ || !module_->HasOpenJob()) return 0;  // no page, no estimate
-  if (Result r = module_->EndJob()) return r;
+  FirstFailure failure;
+  // The host may have chosen another print mode since the last page: hosts and the lists below go by that.
+  if (!module_->ink_order().empty()) failure.Add(module_->SetInkOrder(store_));
+  failure.Add(module_->EndJob());
+  if (failure.result() != 0) return failure.result();
   std::vector<int32_t> amounts = store_.Ints(kParamJobInkAmountData);
   if (amounts.empty()) return 0;
+  if (const int32_t inks = CountOf(store_, kParamJobInkOrder); inks > 0)
+    amounts.resize(static_cast<size_t>(inks));
 
   const std::vector<int32_t> index = store_.Ints(kParamInkModuleAmountIndex);
   int32_t count = static_cast<int32_t>(amounts.size());

@@ -1,6 +1,7 @@
 #include "core/output/ink_module.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/file_io.h"
 #include "core/output/failure.h"
@@ -102,6 +103,8 @@ Result InkModule::EndJob() {
   TraceCall("VlEndJob");
   const int32_t answer = module_->EndJob(instance_);
   state_ = State::kJobEnded;  // the module leaves the job also when its calculation fails
+  // Before the first page it knows no inks, and there is nothing to calculate.
+  if (ink_order_.empty()) return Finish(0, "");
   return Finish(answer, "Ink consumption calculation end job error\n");
 }
 
@@ -142,22 +145,20 @@ Result InkModule::Terminate() {
   if (!instance_) return 0;
   if (HasOpenJob()) EndJob();
   TraceCall("VlDeleteInstance");
-  const Result result =
-      Finish(module_->DeleteInstance(instance_), "Ink consumption calculation terminate error\n");
-  instance_ = nullptr;
   state_ = State::kNone;
-  return result;
+  const int32_t answer = module_->DeleteInstance(std::exchange(instance_, nullptr));
+  return Finish(answer, "Ink consumption calculation terminate error\n");
 }
 
 Result InkModule::SetPageValues(const CPRTInfoSet& store, const PageExtent& page) {
   if (Result r = StartJob()) return r;
+  if (state_ == State::kPage) EndPage();  // one that was broken off: the module would refuse the next
   image_size_x_ = page.width;
   image_size_y_ = page.height;
   area_ = {-1, -1, -1, -1};
-  ink_order_ = ReadInkOrder(store);
 
   if (Result r = SetValue(VLIDS32_VL_PRINT_UNIT, store.IntOr(kParamPrintUnit, 0))) return r;
-  if (Result r = SetValue(VLIDS32_VL_INK_ORDER, ink_order_)) return r;
+  if (Result r = SetInkOrder(store)) return r;
   const std::pair<uint32_t, int32_t> values[] = {
       {VLIDS32_VL_PRINT_RESOLUTION_X, store.IntOr(kParamPrintResX, 0)},
       {VLIDS32_VL_PRINT_RESOLUTION_Y, store.IntOr(kParamPrintResY, 0)},
@@ -170,6 +171,11 @@ Result InkModule::SetPageValues(const CPRTInfoSet& store, const PageExtent& page
 
   const int32_t dsm = store.IntOr(kParamDsm, 1);
   return dsm == 0 ? 0 : SetValue(VLIDS32_VL_PRINT_DSM, dsm);
+}
+
+Result InkModule::SetInkOrder(const CPRTInfoSet& store) {
+  ink_order_ = ReadInkOrder(store);
+  return SetValue(VLIDS32_VL_INK_ORDER, ink_order_);
 }
 
 void InkModule::WidenArea(const QxhrRect& area) {

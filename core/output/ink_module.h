@@ -39,11 +39,12 @@ class InkModule {
 
   // What the module wants to know before a page's dots. Starts its job when none is open.
   Result SetPageValues(const CPRTInfoSet& store, const PageExtent& page);
+  Result SetInkOrder(const CPRTInfoSet& store);  // of the dots that come and of the amounts at the job's end
   // The page's dots lie in the union of these areas; without any, all over the image.
   void WidenArea(const QxhrRect& area);
   // One page: record i holds the dots of ink_order()[i]. With a size of 0 the image's or the area's counts.
   Result AddDotCount(std::span<const VL_DOT_COUNT> counts, int32_t image_size_x, int32_t image_size_y);
-  const std::vector<int32_t>& ink_order() const { return ink_order_; }
+  const std::vector<int32_t>& ink_order() const { return ink_order_; }  // empty before the first page
 
   // Copies at most *count values and sets it to the number that there is.
   Result GetValue(uint32_t id, int32_t* values, int32_t* count);
