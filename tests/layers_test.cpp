@@ -22,7 +22,7 @@ struct Plane {
 // A page of several images and conversions: each names an image and its inks.
 PrintedPage Print(SampleHost& host, std::vector<Plane> planes,
                   std::vector<std::pair<int32_t, std::vector<int32_t>>> conversions = {{0, {QXHR_INKS_ALL}}},
-                  std::vector<CCC> channels = {}) {
+                  std::vector<CCC> channels = {}, int pages = 1) {
   std::vector<IMAGE_INFO> images;
   std::vector<std::vector<uint8_t>> bytes;
   for (Plane& plane : planes) {
@@ -33,6 +33,7 @@ PrintedPage Print(SampleHost& host, std::vector<Plane> planes,
     for (int y = 0; y < kSize; ++y)
       for (int x = 0; x < kSize; ++x)
         pixels.insert(pixels.end(), static_cast<size_t>(step), static_cast<uint8_t>(plane.byte_at(x, y)));
+    pixels.resize(pixels.size() * 2);  // behind the picture: no band brings it
   }
   std::vector<CONV_INFO> records;
   for (auto& [image, inks] : conversions)
@@ -44,19 +45,21 @@ PrintedPage Print(SampleHost& host, std::vector<Plane> planes,
   base.p_color_conv_ch_info = channels.data();
   host.commands.clear();
   host.Must(QXHR_StartJob(host.instance));
-  host.Must(QXHR_StartPage(host.instance, &base, static_cast<int32_t>(images.size()), images.data(),
-                           static_cast<int32_t>(records.size()), records.data()));
-  for (int32_t top = 0; top < kSize; top += 43) {
-    const int32_t bottom = std::min(top + 43, kSize);
-    AREA_INFO area{{0, top, kSize, bottom}, {-1, -1, -1, -1}};
-    std::vector<BANDBMP_INFO> bitmaps;
-    for (size_t i = 0; i < images.size(); ++i) {
-      const int32_t pitch = kSize * images[i].bytes_for_next_pixel;
-      bitmaps.push_back({bytes[i].data() + top * pitch, pitch, 0});
+  for (int page = 0; page < pages; ++page) {
+    host.Must(QXHR_StartPage(host.instance, &base, static_cast<int32_t>(images.size()), images.data(),
+                             static_cast<int32_t>(records.size()), records.data()));
+    for (int32_t top = 0; top < kSize; top += 43) {
+      const int32_t bottom = std::min(top + 43, kSize);
+      AREA_INFO area{{0, top, kSize, bottom}, {-1, -1, -1, -1}};
+      std::vector<BANDBMP_INFO> bitmaps;
+      for (size_t i = 0; i < images.size(); ++i) {
+        const int32_t pitch = kSize * images[i].bytes_for_next_pixel;
+        bitmaps.push_back({bytes[i].data() + top * pitch, pitch, 0});
+      }
+      host.Must(QXHR_BandOut(host.instance, 1, &area, static_cast<int32_t>(bitmaps.size()), bitmaps.data()));
     }
-    host.Must(QXHR_BandOut(host.instance, 1, &area, static_cast<int32_t>(bitmaps.size()), bitmaps.data()));
+    host.Must(QXHR_EndPage(host.instance, 1));
   }
-  host.Must(QXHR_EndPage(host.instance, 1));
   host.Must(QXHR_EndJob(host.instance));
   return host.Paper();
 }
@@ -160,11 +163,14 @@ TEST(Layers, AllPrintAPictureBehindMasks) {
 TEST(ConversionChannels, ChoosePixelByPixel) {
   int32_t conversions[] = {0, 1}, values[] = {0, 1};
   SampleHost host({.mode = kPlain, .threads = 3});
+  host.Set(SampleHost::kBannerMode, 1);
+  host.Set(SampleHost::kPaperSource, 3);  // a roll
   const PrintedPage page = Print(
       host, {Grey(128), {QXHR_DATA_MONO, {QXHR_CH_CONVERSION}, [](int x, int) { return x >= kSize / 2; }}},
-      {{0, {QXHR_INKS_ALL}}, {0, {kSampleBlack}}}, {{1, 2, conversions, values}});
+      {{0, {QXHR_INKS_ALL}}, {0, {kSampleBlack}}}, {{1, 2, conversions, values}}, 2);
   EXPECT_EQ(CountDots(page), (Dots{1640, 1640, 1640, 6072}));
   EXPECT_EQ(CountDots(page, {0, 0, kSize / 2, kSize})[0], 1640) << "colours on the left alone";
+  EXPECT_EQ(CountDots(page, {0, kSize, kSize, 2 * kSize})[0], 1640) << "also on the page below";
 }
 
 TEST(SwitchingImages, TurnInksOff) {

@@ -19,7 +19,7 @@ class Spooler;
 // When a command is sent.
 enum CommandId : uint32_t {
   kCommandOpen = 0,
-  kCommandBeginPrint = 1,
+  kCommandBeginPrint = 1,  // contract, though no page sends it
   kCommandStartJob = 2,
   kCommandFirstPage = 3,
   kCommandStartPage = 4,

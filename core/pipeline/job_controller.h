@@ -33,7 +33,7 @@ class JobController {
   virtual Result StartJob() = 0;
   virtual Result EndJob() = 0;
   virtual Result StartPage(HSCtrl& page) = 0;
-  virtual Result SendCommand1() = 0;  // of the printer's commands: printing begins
+  virtual Result SendCommand1() = 0;  // contract, though no page calls it
   // A band that its checks refuse changes nothing. Any other failure ends the page: further bands get the
   // same answer.
   virtual Result BandOut(const Band& band) = 0;

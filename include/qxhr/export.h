@@ -9,12 +9,14 @@
 #endif
 
 /* Checks a record's size and offsets: the x86-64 value first, the i386 one second. */
-#ifdef __cplusplus
 #define QXHR_LAYOUT(actual, size64, size32) \
-  static_assert((actual) == (sizeof(void*) == 8 ? (size64) : (size32)), "shared record layout")
-#else
-#define QXHR_LAYOUT(actual, size64, size32) \
-  _Static_assert((actual) == (sizeof(void*) == 8 ? (size64) : (size32)), "shared record layout")
+  QXHR_ASSERT((actual) == (sizeof(void*) == 8 ? (size64) : (size32)), "shared record layout")
+#ifndef __cplusplus
+#define QXHR_ASSERT(fact, text) __extension__ _Static_assert(fact, text)
+#elif __cplusplus >= 201103L
+#define QXHR_ASSERT(fact, text) static_assert(fact, text)
+#else /* hosts in C++98 */
+#define QXHR_ASSERT(fact, text) typedef char qxhr_assert[(fact) ? 1 : -1]
 #endif
 
 #endif

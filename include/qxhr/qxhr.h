@@ -40,12 +40,14 @@ enum {
   QXHR_SPOOL_DIRECT_7 = 7     /* the same with the rows alone: QxhrSpoolFunc */
 };
 
-/* IMAGE_INFO::data_type; the negative value means 16 bits per sample. CMYK and inks: 0 is no ink. */
+/* IMAGE_INFO::data_type; the negative value means 16 bits per sample. CMYK and inks: 0 is no ink. A grey
+   picture goes in as RGB whose three planes are the same memory (QXHR_BandOut2), or as inks, in amounts of
+   the black one. */
 enum {
   QXHR_DATA_RGB = 1,
   QXHR_DATA_CMYK = 2,
   QXHR_DATA_INKS = 3,
-  QXHR_DATA_MONO = 4,
+  QXHR_DATA_MONO = 4,     /* steers the printing of other images, isn't printed itself */
   QXHR_DATA_HALFTONED = 8 /* 1 or 2 bits per pixel: bytes_for_next_pixel is -1 or -2 */
 };
 
@@ -109,7 +111,7 @@ typedef struct QXHR_CUSTOM_PARAM {
 
 typedef struct CONV_INFO {
   int32_t image_index;
-  int32_t out_ink_num;
+  int32_t out_ink_num; /* 1 or more; for all inks 1, with the code QXHR_INKS_ALL */
   int32_t* p_out_ink_code;
   int32_t color_reproduction; /* numbered by the print-mode file, too; each goes with a kind of image */
   int32_t custom_param_num;
@@ -243,7 +245,10 @@ QXHR_EXPORT uint32_t QXHR_DoRepeat(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_EndRepeatMode(QxhrInstance* handle);
 
 /* Parameters by public identifier; counts are elements. A null buffer asks for the count. Nothing can be
-   set while a page is open. */
+   set while a page is open. The identifiers come with the printer: on the sample printer 102 selects the
+   print mode, one of those that QXHR_EnumPmIndex tells.
+
+   A calibration is for RGB or for CMYK: a page with a picture of the other kind can't start. */
 QXHR_EXPORT uint32_t QXHR_GetValue(QxhrInstance* handle, int32_t param_id, void* p_value,
                                    int32_t* p_value_num);
 QXHR_EXPORT uint32_t QXHR_SetValue(QxhrInstance* handle, int32_t param_id, void* p_value, int32_t value_num);
