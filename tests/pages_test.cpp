@@ -141,6 +141,7 @@ TEST(Pages, OnARollShowNoTroubleOfOthers) {
   const struct {
     const char* name;
     std::function<void(SampleHost&, Image)> happen;
+    int32_t no_trouble_for = QXHR_SPOOL_DEFAULT;  // a spool type
   } kTroubles[] = {
       {"none", [](SampleHost&, const Image&) {}},
       {"broken off",
@@ -149,6 +150,18 @@ TEST(Pages, OnARollShowNoTroubleOfOthers) {
          host.Must(QXHR_EndPage(host.instance, 0));
        }},
       {"refused", start_without_threads},
+      {"of a paper mode that there isn't",
+       [](SampleHost& host, const Image& image) {
+         host.Set(SampleHost::kBannerMode, 777);
+         EXPECT_NE(host.StartPage(image), 0u);
+         host.Set(SampleHost::kBannerMode, 1);
+       }},
+      {"too long for a print head",
+       [](SampleHost& host, Image image) {
+         image.height = 2'000'000'000;
+         if (host.StartPage(image) == 0) host.Must(QXHR_EndPage(host.instance, 0));
+       },
+       QXHR_SPOOL_VSL3},
       {"a refused sheet",
        [&](SampleHost& host, const Image& image) {
          host.Set(SampleHost::kBannerMode, 0);
@@ -160,15 +173,15 @@ TEST(Pages, OnARollShowNoTroubleOfOthers) {
          host.Set(SampleHost::kEstimateInk, 2);
          host.PrintPage(image);
          host.Set(SampleHost::kEstimateInk, 0);
-       }},
+       },
+       QXHR_SPOOL_HALFTONE},  // such a host gets the page's rows all the same
   };
   for (const HostSetup& setup :
        {HostSetup{.mode = kOnePass}, HostSetup{.mode = kInterleaved}, HostSetup{.mode = kTwoLayers},
         HostSetup{.spool_type = QXHR_SPOOL_HALFTONE}, HostSetup{.spool_type = QXHR_SPOOL_VSL3}}) {
     std::pair<std::vector<uint8_t>, SampleHost::Rows> untroubled;
     for (const auto& trouble : kTroubles) {
-      if (setup.spool_type == QXHR_SPOOL_HALFTONE && trouble.name == std::string("only counted"))
-        continue;  // such a host gets the page's rows all the same
+      if (setup.spool_type == trouble.no_trouble_for) continue;
       SCOPED_TRACE(testing::Message() << "mode " << setup.mode.number() << ", type " << setup.spool_type
                                       << ": " << trouble.name);
       SampleHost host(setup);

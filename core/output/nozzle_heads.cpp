@@ -21,6 +21,18 @@ void AppendMove(std::vector<uint8_t>& block, int32_t lines) {
 
 }  // namespace
 
+// A module that refuses a page frees its instance, with the lines that this one holds. So one is asked that
+// prints nothing.
+Result NozzleHeads::AskForPage(NMIF_INIT_PARAM page) {
+  QxhrLogger no_log{};  // else each page would leave a trace file more
+  page.log = &no_log;
+  page.rasterOut = [](void*, const uint8_t*, int32_t, uint8_t) { return int32_t{1}; };
+  void* handle = nullptr;
+  const Result result = module_->Initialize(&handle, &page);
+  if (handle) module_->Terminate(handle);
+  return result;
+}
+
 Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous) {
   if (!HasOpenPage()) next_line_ = 0;
   page_top_ = next_line_;
@@ -110,10 +122,12 @@ Result NozzleHeads::FeedUnit(std::span<NMIF_DO_PARAM> bands) {
   std::array<Result, kMaxHeads> results{};
   std::atomic<size_t> next = 0;
   collecting_ = true;
-  const Result started = workers_.Run(std::min(workers_.count(), count_), [&](int) {
-    for (size_t head; (head = next++) < bands.size();)
-      results[head] = module_->DoNozzleMap(heads_[head].handle, &bands[head]);
-    return Result{0};
+  const Result started = CatchAll([&] {
+    return workers_.Run(std::min(workers_.count(), count_), [&](int) {
+      for (size_t head; (head = next++) < bands.size();)
+        results[head] = module_->DoNozzleMap(heads_[head].handle, &bands[head]);
+      return Result{0};
+    });
   });
   collecting_ = false;
 
@@ -151,8 +165,9 @@ Result NozzleHeads::EndPage(Head& head) {
   end.htLineNum = 1;
   end.bPageEnd = 1;
   FirstFailure failure;
-  failure.AddSent(SendCollected(head));
+  failure.Add(CatchAll([&] { return SendCollected(head) ? QXHR_OK : QXHR_ERR_OUTPUT; }));
   failure.Add(Answer(module_->DoNozzleMap(head.handle, &end)));
+  if (failure.result() != 0) CloseHead(head);  // it may hold lines still, for the next page
   return failure.result();
 }
 

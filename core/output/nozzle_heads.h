@@ -29,6 +29,8 @@ class NozzleHeads {
 
   ModuleLoad Load(const std::string& path) { return module_.Load(path); }
 
+  // Does the module take such a page? A refusal costs the pages that are open no line.
+  Result AskForPage(NMIF_INIT_PARAM page);
   // Opens a page on `count` heads; pages that are still open go on, and so does the count of their lines. All
   // are told what `common` says; what differs is filled in here. `continuous`: so the module was told.
   Result StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous);
@@ -44,10 +46,10 @@ class NozzleHeads {
   Result Close();
 
   int32_t count() const { return count_; }
-  // Of the pages before, on paper that goes on. Heads that don't interleave have sent them with the first
-  // band unit of this one.
+  // Of the pages before, on paper that goes on. Heads that don't interleave have sent them within a band
+  // unit's lines of this one.
   bool HasEarlierLines() const { return page_top_ > 0; }
-  bool InFirstUnit() const { return band_unit_ <= 0 || next_line_ / band_unit_ == page_top_ / band_unit_; }
+  bool InFirstUnit() const { return band_unit_ <= 0 || next_line_ - page_top_ < band_unit_; }
   bool HasOpenPage() const { return std::ranges::any_of(heads_, &Head::page_open); }
 
  private:

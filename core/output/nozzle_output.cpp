@@ -48,6 +48,8 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   if (!ink_codes.data() || !plane_indices.data()) return QXHR_ERR_PARAM;
   if (!heads_) return QXHR_ERR_INTERNAL;
   page_ = &page;
+  // Whatever can refuse the page is asked before the pages so far are touched.
+  if (Result r = CheckPaperMode()) return r;
 
   const int32_t head_count = HeadCount(store_.Reader());
   reordering_ = store_.IntOr(kParamHeadCount, 0) > 1;
@@ -64,25 +66,38 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
     return LogFailure(trace_, QXHR_ERR_INTERNAL, "IDS32_PRT_RES_X or IDS32_PRT_RES_Y Error!\n");
   if (!prints) return OutputCtrl::StartPage(page, ink_codes, plane_indices);
 
-  const PassReorder::Format format = RowFormat(head_count, ink_codes.size());
-  if (Result r = FinishLastPage(format)) return r;
-  row_format_ = format;
+  const NMIF_INIT_PARAM description = DescribePage(ink_codes, plane_indices);
+  if (Result r = AskHeads(description)) return r;
 
-  const bool goes_on = heads_->HasOpenPage();
-  // The page's commands come first, whatever the module sends for its start.
-  spooler_->Hold();
+  const PassReorder::Format format = RowFormat(head_count, ink_codes.size());
+  const auto send_held = [this] { return spooler_->Release() && spooler_->WaitDrained(); };
+  bool goes_on = false;
+  bool lost = true;  // data of the pages so far, maybe a paper move
   const Result result = CatchAll([&]() -> Result {
-    if (Result r = StartHeads(head_count, ink_codes, plane_indices)) return r;
-    if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
-    return spooler_->Release() && spooler_->WaitDrained() ? QXHR_OK : QXHR_ERR_OUTPUT;
-  });
-  if (result != 0) {
+    if (Result r = FinishLastPage(format)) return r;
+    lost = false;
+    goes_on = heads_->HasOpenPage();
+    // The page's commands come first, whatever the module sends for its start.
     spooler_->Hold();
-    heads_->AbandonPage();
-    if (goes_on)
-      spooler_->Release();  // the module ends the page so far before it begins another one
-    else
-      spooler_->DropHeld();
+    if (Result r = StartHeads(head_count, description)) return r;
+    if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
+    lost = !send_held();
+    return lost ? QXHR_ERR_OUTPUT : QXHR_OK;
+  });
+  if (result == 0) {
+    row_format_ = format;
+    head_resolution_ = store_.IntOr(kParamPrintResY, 0);
+    return 0;
+  }
+
+  spooler_->Hold();
+  heads_->AbandonPage();
+  if (goes_on && !lost) lost = !send_held();  // the module ended the page so far before it began another one
+  spooler_->DropHeld();
+  if (lost) heads_->Close();
+  if (!heads_->HasOpenPage()) {  // nobody knows where the paper stands: the next page gets new one
+    reorder_.Reset();
+    paper_ends_ = true;
   }
   return result;
 }
@@ -112,11 +127,22 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
       {goes_on && Interleaves() && PaperSource(store_.Reader()) != kRollPaper,
        "An interleaving print mode goes on from page to page on a roll (paper source 3), not on %d\n",
        store_.IntOr(kParamPaperSourceKind, 0), 0},
+      {goes_on && head_count > 1 && !RowsFitHeads(),
+       "On continuous paper these rows can't go on behind the last page's: print them in another job\n", 0,
+       0},
   };
   for (const auto& rule : kRules)
     if (rule.wrong)
       return LogFailure(trace_, QXHR_ERR_PARAM_OUTRANGE, MessageText(rule.text, rule.value, rule.other));
   return 0;
+}
+
+// Several heads count lines of their own. Finer ones, or such that take fewer rows, would begin at a line
+// that lies elsewhere on the paper.
+bool NozzleMapOutput::RowsFitHeads() const {
+  const int32_t resolution = store_.IntOr(kParamPrintResY, 0);
+  const int32_t rows = store_.IntOr(kParamHalftoneResY, 0) / std::max(resolution, 1);
+  return resolution <= head_resolution_ && rows >= row_format_.resolution_y / std::max(head_resolution_, 1);
 }
 
 PassReorder::Format NozzleMapOutput::RowFormat(int32_t head_count, size_t ink_count) const {
@@ -140,8 +166,9 @@ Result NozzleMapOutput::FinishLastPage(const PassReorder::Format& next) {
   return result;
 }
 
-Result NozzleMapOutput::StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
-                                   std::span<const uint8_t> plane_indices) {
+// All but what differs from head to head.
+NMIF_INIT_PARAM NozzleMapOutput::DescribePage(std::span<const int32_t> ink_codes,
+                                              std::span<const uint8_t> plane_indices) {
   ink_codes_.assign(ink_codes.begin(), ink_codes.end());
   plane_indices_.assign(plane_indices.begin(), plane_indices.end());
   plane_indices_.resize(ink_codes_.size());
@@ -162,14 +189,29 @@ Result NozzleMapOutput::StartHeads(int32_t head_count, std::span<const int32_t> 
   init.errText = module_text_.data();
   init.errTextSize = static_cast<int32_t>(module_text_.size());
   init.log = trace_.logger();
+  return init;
+}
 
-  const Result result = heads_->StartPage(head_count, init, store_.IntOr(kParamBannerMode, 0) != 0);
-  if (result != 0) {
-    module_text_.back() = '\0';
-    trace_.SetErrorText("Nozzlemap Initialize fail\n");
-    trace_.SetErrorText(module_text_.data());
-  }
+Result NozzleMapOutput::AskHeads(const NMIF_INIT_PARAM& page) {
+  if (!heads_->HasOpenPage()) return 0;  // nothing to lose
+  const Result result = heads_->AskForPage(page);
+  if (result != 0) LogHeadFailure();
   return result;
+}
+
+Result NozzleMapOutput::StartHeads(int32_t head_count, const NMIF_INIT_PARAM& page) {
+  const Result result = heads_->StartPage(head_count, page, store_.IntOr(kParamBannerMode, 0) != 0);
+  if (result == 0) return 0;
+  LogHeadFailure();
+  heads_->EndPages();  // the one that failed has lost its place on the paper
+  return result;
+}
+
+// The module's text comes first: it is what hosts read.
+void NozzleMapOutput::LogHeadFailure() {
+  module_text_.back() = '\0';
+  trace_.SetErrorText(module_text_.data());
+  trace_.SetErrorText("Nozzlemap Initialize fail\n");
 }
 
 // --- bands

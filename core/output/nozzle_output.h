@@ -33,9 +33,12 @@ class NozzleMapOutput : public OutputCtrl {
   PassReorder::Format RowFormat(int32_t head_count, size_t ink_count) const;
   bool Interleaves() const;
   Result CheckHeads(int32_t head_count) const;
+  bool RowsFitHeads() const;
   Result FinishLastPage(const PassReorder::Format& next);
-  Result StartHeads(int32_t head_count, std::span<const int32_t> ink_codes,
-                    std::span<const uint8_t> plane_indices);
+  NMIF_INIT_PARAM DescribePage(std::span<const int32_t> ink_codes, std::span<const uint8_t> plane_indices);
+  Result AskHeads(const NMIF_INIT_PARAM& page);
+  Result StartHeads(int32_t head_count, const NMIF_INIT_PARAM& page);
+  void LogHeadFailure();
   Result Feed(const BandBufferList& band);
   Result AddToReorder(const BandBufferList& band);
   Result FeedBlock();  // what the reorder engine has, to the heads
@@ -46,6 +49,7 @@ class NozzleMapOutput : public OutputCtrl {
   PassReorder reorder_{workers_};
   bool reordering_ = false;         // on this page
   PassReorder::Format row_format_;  // of its rows, but for the line bytes
+  int32_t head_resolution_ = 0;     // lines an inch that the heads print of it
   std::vector<int32_t> ink_codes_;  // of the page; the module keeps pointers to both
   std::vector<uint8_t> plane_indices_;
   std::array<char, 2048> module_text_{};

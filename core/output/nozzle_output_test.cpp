@@ -136,6 +136,32 @@ TEST(NozzleMapOutput, ContinuousPaperKeepsItsHeads) {
   }
 }
 
+// They print lines of their own, which the next page's rows must lie behind.
+TEST(NozzleMapOutput, ContinuousPaperTakesNoFinerHeadLines) {
+  struct Rows {
+    int32_t resolution, head_resolution;
+  };
+  const struct {
+    Rows before, after;
+    bool fit;
+  } kCases[] = {{{300, 300}, {600, 600}, false},
+                {{600, 300}, {300, 300}, false},
+                {{600, 600}, {300, 300}, true},
+                {{300, 300}, {600, 300}, true}};
+  for (const auto& c : kCases) {
+    TwoHeads bench;
+    bench.store.SetNumber(kParamBannerMode, 1);
+    const auto start_page = [&](const Rows& rows) {
+      bench.output->EndPage(1);
+      bench.store.SetNumber(kParamHalftoneResY, rows.resolution);
+      bench.store.SetNumber(kParamPrintResY, rows.head_resolution);
+      return bench.StartPage();
+    };
+    EXPECT_EQ(start_page(c.before), 0u);
+    EXPECT_EQ(start_page(c.after), c.fit ? 0u : static_cast<Result>(QXHR_ERR_PARAM_OUTRANGE));
+  }
+}
+
 // A page start that failed leaves no open page in the module and nothing held back, so it can be tried again.
 TEST(NozzleMapOutput, AFailedPageStartCanBeRepeated) {
   OutputTestBench bench;
@@ -164,11 +190,34 @@ TEST(NozzleMapOutput, ContinuousPagesGoOnOverThePagesOfTheHost) {
     bench.StartPage();
     output.EndPage(1);
   }
-  EXPECT_EQ(bench.nozzle_map().Functions(), (std::vector<std::string>{"NMIF_Initialize", "NMIF_Initialize"}));
+  EXPECT_EQ(bench.nozzle_map().Functions(),
+            (std::vector<std::string>{"NMIF_Initialize",                    // the first page's
+                                      "NMIF_Initialize", "NMIF_Terminate",  // can the second one start?
+                                      "NMIF_Initialize"}));
   bench.nozzle_map().Clear();
   bench.store.SetNumber(kParamDotCountMode, 2);  // no more printing; the pages so far still come out
   output.EndJob();
   EXPECT_EQ(bench.nozzle_map().Functions(), (std::vector<std::string>{"NMIF_DoNozzleMap", "NMIF_Terminate"}));
+}
+
+// The module may hold lines of the page before until it has got a band unit of this one, wherever that began.
+TEST(NozzleMapOutput, APageThatIsBrokenOffKeepsItsFirstBandUnit) {
+  OutputTestBench bench;
+  bench.store.SetNumber(kParamBannerMode, 1);
+  bench.store.SetNumber(kParamSpoolBufferSize, 1);
+  OutputCtrl& output = bench.Open();
+  output.StartJob();
+  EXPECT_EQ(bench.StartPage(), 0u);
+  EXPECT_EQ(bench.SendBand(0, 10), 0u);
+  EXPECT_EQ(output.EndPage(1), 0u);
+  EXPECT_EQ(bench.StartPage(), 0u);
+  bench.taken.clear();
+  bench.delay = std::chrono::milliseconds(20);  // so the second band still waits when the page ends
+  EXPECT_EQ(bench.SendBand(10, 6), 0u);
+  EXPECT_EQ(bench.SendBand(16, 10), 0u);
+  EXPECT_EQ(output.EndPage(0), 0u);
+  EXPECT_EQ(bench.Taken(), (std::vector<OutputTestBench::Block>{
+                               {221, "data"}, {221, "data"}, {220, "c6"}}));  // an early end
 }
 
 // 600 x 600 dpi at two bits on four heads: every head gets half the pixels of half the lines.
@@ -248,6 +297,28 @@ TEST(NozzleMapOutput, SendsNoHeadLineTwiceInABanner) {
     EXPECT_EQ(calls[0].values[0], c.first_line);
     EXPECT_EQ(calls[0].values[1], 16);
   }
+}
+
+// One of the paper's moves may be among it.
+TEST(NozzleMapOutput, ARollWhoseLastRowsTheHostRefusesEnds) {
+  SharedRows bench;
+  bench.store.SetNumber(kParamBannerMode, 1);
+  OutputCtrl& output = bench.Open(QXHR_SPOOL_COMMANDS);
+  output.StartJob();
+  EXPECT_EQ(bench.StartPage(), 0u);
+  EXPECT_EQ(bench.SendBand(0, 31), 0u);
+  EXPECT_EQ(output.EndPage(1), 0u);
+
+  bench.page.images[0].image_size_x = 12;  // other rows: the last ones go out before the page begins
+  bench.refuse = "\x1bi";
+  EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_OUTPUT));
+  bench.refuse.clear();
+  bench.taken.clear();
+  bench.nozzle_map().Clear();
+  EXPECT_EQ(bench.StartPage(), 0u);
+  EXPECT_EQ(BytesOf(bench.taken), (std::vector<std::string>{"c7", "c8", "c14"}));
+  EXPECT_EQ(bench.SendBand(0, 32), 0u);
+  EXPECT_EQ(bench.nozzle_map().Calls().back().values[0], 0);
 }
 
 TEST(NozzleMapOutput, HandsHalftonedRowsToTheHostsBandFunction) {

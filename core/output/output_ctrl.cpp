@@ -69,6 +69,11 @@ int32_t OutputCtrl::NextPaperMode() const {
   return repeat_ ? kCutPaper : store_.IntOr(kParamBannerMode, kCutPaper);
 }
 
+Result OutputCtrl::CheckPaperMode() const {
+  if (!store_.Int(kParamBannerMode)) return QXHR_ERR_PARAM;
+  return IsPaperMode(NextPaperMode()) ? QXHR_OK : QXHR_ERR_PARAM_OUTRANGE;
+}
+
 bool OutputCtrl::PaperGoesOn() const {
   if (paper_mode_ == kCutPaper || paper_ends_) return false;
   return paper_mode_ == kBanner ? NextPaperMode() == kBanner : NextPaperMode() != kCutPaper;
@@ -176,12 +181,9 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
   spooler_->StartPage();
   page_ = &page;
 
-  const std::optional<int32_t> banner_mode = store_.Int(kParamBannerMode);
-  if (!banner_mode) return QXHR_ERR_PARAM;
+  if (Result r = CheckPaperMode()) return r;
   const int32_t mode = NextPaperMode();
-  if (!IsPaperMode(mode)) return QXHR_ERR_PARAM_OUTRANGE;
-
-  ink_.ResetAmounts(page, InkCalcOn(), *banner_mode, false);
+  ink_.ResetAmounts(page, InkCalcOn(), store_.IntOr(kParamBannerMode, kCutPaper), false);
   if (DotCountOn())
     if (Result r = ink_.StartCounting(page, ink_codes)) return r;
   if (InkCalcOn() && ink_.module())
@@ -295,6 +297,7 @@ Result OutputCtrl::EjectBanner() {
 Result OutputCtrl::SendEnd(StageMark mark, std::initializer_list<uint32_t> commands) {
   for (const uint32_t command : commands) {
     if (std::ranges::find(end_commands_, command) != end_commands_.end()) continue;
+    end_commands_.reserve(end_commands_.size() + 1);  // one that can't be noted would be sent again
     if (Result r = SendAlone(mark, command)) return r;
     end_commands_.push_back(command);
   }

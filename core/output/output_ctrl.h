@@ -41,7 +41,7 @@ class OutputCtrl {
   // Ink codes and plane indices of the band data's ink planes, 20 at most.
   virtual Result StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
                            std::span<const uint8_t> plane_indices);
-  Result BeginPrint();
+  Result BeginPrint();  // contract, though no page calls it
   // `ink_codes`: the band's planes. Lines left out between two bands are blank. Rows that the output keeps go
   // out with later ones or at the end.
   virtual Result OutputBand(const BandBufferList& band, std::span<const int32_t> ink_codes);
@@ -79,6 +79,7 @@ class OutputCtrl {
   bool GivesUp() const { return gives_up_; }
   // What the printer does with the paper behind a page that starts now.
   int32_t NextPaperMode() const;
+  Result CheckPaperMode() const;  // is there such a mode?
 
   const int32_t spool_type_;
   CPRTInfoSet& store_;

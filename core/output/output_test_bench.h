@@ -1,8 +1,10 @@
 // For this room's tests: the surroundings of an output object, and a host that writes down what it gets.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -99,8 +101,9 @@ class OutputTestBench {
   int32_t line_bytes = 1;
   Result open_result = 0;
 
-  std::vector<Block> taken;  // by the host; its band function notes the layer as stage
-  std::string refuse;        // the host refuses a block that begins so
+  std::vector<Block> taken;            // by the host; its band function notes the layer as stage
+  std::string refuse;                  // the host refuses a block that begins so
+  std::chrono::milliseconds delay{0};  // that it takes over each block
 
  private:
   static PrintModeFile Modes(const std::vector<ParamIDInfo>& params) {
@@ -129,6 +132,7 @@ class OutputTestBench {
   }
 
   int32_t Note(const uint8_t* data, uint32_t length, int32_t stage) {
+    std::this_thread::sleep_for(delay);
     std::string bytes(data, data + length);
     if (!refuse.empty() && bytes.starts_with(refuse)) return 0;
     taken.push_back({stage, std::move(bytes)});
