@@ -73,11 +73,11 @@ Result CNmifContext::Initialize(NMIF_INIT_PARAM& init) {
 
 Result CNmifContext::StartPage(NMIF_INIT_PARAM& init) {
   core_ = ParamReader(init.m_getValueParam, init.m_getValueFunc);
-  raster_out_ = init.rasterOut;
-  raster_out_param_ = init.rasterOutParam;
   engine_kind_ = core_.IntOr(kParamNozzleMapEngine, engine_kind_);
 
   const JobParams params = CollectJobParams(init);
+  raster_out_ = init.rasterOut;
+  raster_out_param_ = init.rasterOutParam;
   const bool continuous = core_.IntOr(kParamBannerMode, 0) != 0;
   if (continuous && GoesOn(params, init)) {
     params_.row_bytes = params.row_bytes;
@@ -358,6 +358,8 @@ Result CNmifContext::Flush() {
   page_top_ = next_line_ = 0;
   return CallStartPage();
 }
+
+Result CNmifContext::EndOpenPage() { return job_ && job_->state() == kNmPageOpen ? CallEndPage() : 0; }
 
 void CNmifContext::Terminate() {
   api_log_.Enter("NMIF_Terminate");

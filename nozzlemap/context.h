@@ -38,6 +38,8 @@ class CNmifContext {
   Result MoveDown(int32_t line_count, int32_t position);
   Result Flush();
   void Terminate();
+  // Lets out what an open page still holds, before a failure ends the context.
+  Result EndOpenPage();
 
  private:
   // A job goes on over page starts while these stay the same.

@@ -11,8 +11,10 @@ uint32_t NMIF_Initialize(void** handle, NMIF_INIT_PARAM* init) {
     if (!*handle) *handle = new CNmifContext;
     return init ? static_cast<CNmifContext*>(*handle)->Initialize(*init) : Result{QXHR_ERR_PARAM};
   });
-  if (result) {
-    delete static_cast<CNmifContext*>(*handle);
+  if (result && *handle) {
+    CNmifContext* const context = static_cast<CNmifContext*>(*handle);
+    qxhr::CatchAll([&] { return context->EndOpenPage(); });
+    delete context;
     *handle = nullptr;
   }
   return result;

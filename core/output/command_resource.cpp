@@ -7,7 +7,6 @@
 #include "common/byte_reader.h"
 #include "common/byte_writer.h"
 #include "common/file_io.h"
-#include "core/output/spooler.h"
 
 namespace qxhr {
 namespace {
@@ -278,15 +277,16 @@ CommandResource::Load CommandResource::LoadFile(const std::string& path) {
   return Load::kOk;
 }
 
-Result CommandResource::SendCommand(uint32_t id, const ParamReader& params, Spooler& spooler) const {
+CommandBlocks CommandResource::Build(uint32_t id, const ParamReader& params) const {
+  CommandBlocks blocks;
   const auto command = std::find_if(commands_.begin(), commands_.end(),
                                     [id](const PrinterCommand& candidate) { return candidate.id == id; });
-  if (command == commands_.end()) return 0;
+  if (command == commands_.end()) return blocks;
   for (const CommandGroup& group : command->groups) {
-    const auto block = BuildCommandGroup(group, params);
-    if (block && !block->empty() && !spooler.SendRaw(*block)) return QXHR_ERR_OUTPUT;
+    auto block = BuildCommandGroup(group, params);
+    if (block && !block->empty()) blocks.push_back(std::move(*block));
   }
-  return 0;
+  return blocks;
 }
 
 std::optional<std::vector<uint8_t>> BuildCommandGroup(const CommandGroup& group, const ParamReader& params) {

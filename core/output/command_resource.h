@@ -14,8 +14,6 @@
 
 namespace qxhr {
 
-class Spooler;
-
 // When a command is sent.
 enum CommandId : uint32_t {
   kCommandOpen = 0,
@@ -73,15 +71,17 @@ struct PrinterCommand {
   std::vector<CommandGroup> groups;
 };
 
+using CommandBlocks = std::vector<std::vector<uint8_t>>;
+
 class CommandResource {
  public:
   enum class Load { kOk, kUnreadable, kWrongFile };
 
   Load LoadFile(const std::string& path);
 
-  // Sends the groups of the command; those that cannot be built are left out, an unknown command sends
-  // nothing. QXHR_ERR_OUTPUT when the host refuses a block: the rest is not sent.
-  Result SendCommand(uint32_t id, const ParamReader& params, Spooler& spooler) const;
+  // A block for each group of the command; those that cannot be built are left out, an unknown command has
+  // none. Whoever sends them has them all first: half a command is worse than none.
+  CommandBlocks Build(uint32_t id, const ParamReader& params) const;
 
  private:
   std::vector<PrinterCommand> commands_;

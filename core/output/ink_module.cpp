@@ -60,6 +60,11 @@ std::vector<int32_t> ReadInkOrder(const CPRTInfoSet& store) {
 
 }  // namespace
 
+template <class Text>
+void InkModule::Trace(Text&& text) const {
+  if (trace_.Has(kLogInkModule)) Quietly([&] { AppendToFile(log_path_, text()); });
+}
+
 InkModule::~InkModule() {
   if (instance_) module_->DeleteInstance(instance_);
 }
@@ -82,7 +87,7 @@ Result InkModule::Create(const std::string& module_path, const std::string& reso
         MessageText("Ink consumption calculation resoource path wrong [%s]\n", resource_path.c_str()));
 
   TraceCall("VlCreateInstance");
-  Trace("\t resource=" + resource_path + "\n");
+  Trace([&] { return "\t resource=" + resource_path + "\n"; });
   const Result result = Finish(module_->CreateInstance(&instance_, NativePath(resource_path).c_str()),
                                "Ink consumption calculation module initialize error\n");
   if (result == 0) state_ = State::kCreated;
@@ -205,8 +210,10 @@ Result InkModule::AddDotCount(std::span<const VL_DOT_COUNT> counts, int32_t imag
 
   const int32_t num = static_cast<int32_t>(counts.size());
   TraceCall("VlAddDotCount");
-  Trace(MessageText("\t num = %d\n", num));
-  Trace("\t count = " + (counts.empty() ? "" : Join(counts[0].count, counts.size() * 3)) + "\n");
+  Trace([&] {
+    return MessageText("\t num = %d\n\t count = ", num) +
+           (counts.empty() ? "" : Join(counts[0].count, counts.size() * 3)) + "\n";
+  });
   const Result counted = Finish(module_->AddDotCount(instance_, num, counts.data()),
                                 "Ink consumption calculation set count error\n");
   const Result ended = EndPage();  // else the module stays in the page and refuses every later job
@@ -216,32 +223,29 @@ Result InkModule::AddDotCount(std::span<const VL_DOT_COUNT> counts, int32_t imag
 Result InkModule::SetValue(uint32_t id, std::span<const int32_t> values) {
   const int32_t count = static_cast<int32_t>(values.size());
   TraceCall("VlSetValue");
-  Trace(MessageText("\t id = %s(%u)\n", ValueName(id), id) + ValueLines(values.data(), count));
+  Trace(
+      [&] { return MessageText("\t id = %s(%u)\n", ValueName(id), id) + ValueLines(values.data(), count); });
   return Finish(module_->SetValue(instance_, id, values.data(), count),
-                MessageText("Ink consumption calculation set error (id=%u)\n", id));
+                "Ink consumption calculation set error (id=%u)\n", id);
 }
 
 Result InkModule::GetValue(uint32_t id, int32_t* values, int32_t* count) {
   const int32_t room = *count;
   TraceCall("VlGetValue");
-  Trace(MessageText("\t id = %s(%u)\n", ValueName(id), id));
+  Trace([&] { return MessageText("\t id = %s(%u)\n", ValueName(id), id); });
   const int32_t answer = module_->GetValue(instance_, id, values, count);
-  Trace(ValueLines(values, values ? std::min(room, *count) : *count));
-  return Finish(answer, MessageText("Ink consumption calculation get error (id=%u)\n", id));
+  Trace([&] { return ValueLines(values, values ? std::min(room, *count) : *count); });
+  return Finish(answer, "Ink consumption calculation get error (id=%u)\n", id);
 }
 
-Result InkModule::Finish(int32_t answer, const std::string& failure) const {
-  Trace(MessageText("\t return = %d\n\n", answer == 0 ? 0 : QXHR_ERR_INTERNAL));
-  return answer == 0 ? 0 : LogFailure(trace_, kCallFailed, failure);
+Result InkModule::Finish(int32_t answer, const char* failure, uint32_t id) const {
+  Trace([&] { return MessageText("\t return = %d\n\n", answer == 0 ? 0 : QXHR_ERR_INTERNAL); });
+  return answer == 0 ? 0 : LogFailure(trace_, kCallFailed, MessageText(failure, id));
 }
 
 void InkModule::TraceCall(const char* name) const {
   const uint32_t address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(this));
-  Trace(MessageText("[%s]\t (object=%x)\n", name, address));
-}
-
-void InkModule::Trace(const std::string& text) const {
-  if (trace_.Has(kLogInkModule)) AppendToFile(log_path_, text);
+  Trace([&] { return MessageText("[%s]\t (object=%x)\n", name, address); });
 }
 
 }  // namespace qxhr

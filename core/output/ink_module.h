@@ -56,10 +56,12 @@ class InkModule {
   Result EndPage();
   Result SetValue(uint32_t id, std::span<const int32_t> values);
   Result SetValue(uint32_t id, int32_t value) { return SetValue(id, {&value, 1}); }
-  // Traces what the module answered; a failure has its text logged.
-  Result Finish(int32_t answer, const std::string& failure) const;
+  // Traces what the module answered; a failure has its text logged, with `id` for a "%u".
+  Result Finish(int32_t answer, const char* failure, uint32_t id = 0) const;
   void TraceCall(const char* name) const;
-  void Trace(const std::string& text) const;
+  // `text()` is made only where it is wanted.
+  template <class Text>
+  void Trace(Text&& text) const;
 
   ApiTrace& trace_;
   std::string log_path_;

@@ -47,15 +47,15 @@ TEST(InkModule, EndsAPageThatWasBrokenOffBeforeTheNext) {
   }
 }
 
+// Its trace fails behind the deletion.
 TEST(InkModule, IsDeletedOnce) {
   int left = kNoneFails;
   for (const bool last_one_fails : {false, true}) {
     InkModuleBench bench;
     bench.ink().Clear();
     allocations_left = last_one_fails ? kNoneFails - left - 1 : kNoneFails;
-    const Result result = CatchAll([&] { return bench.module.Terminate(); });
+    EXPECT_EQ(CatchAll([&] { return bench.module.Terminate(); }), 0u);
     left = std::exchange(allocations_left, kNoneFails);
-    EXPECT_EQ(result, last_one_fails ? Result{QXHR_ERR_MEMORY} : 0);
     EXPECT_EQ(bench.module.Terminate(), 0u);
     EXPECT_EQ(bench.ink().Functions(), std::vector<std::string>{"VlDeleteInstance"});
   }

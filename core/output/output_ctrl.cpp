@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "common/file_io.h"
-#include "core/output/command_resource.h"
 #include "core/output/direct_output.h"
 #include "core/output/failure.h"
 #include "core/output/nozzle_output.h"
@@ -99,17 +98,17 @@ Result OutputCtrl::Initialize(void* spool_function, void* user) {
                       MessageText("Command resource file wrong [%s]\n", path.c_str()));
   commands_ = std::move(commands);
 
-  if (Result r = SendAt(kStageJob, {kCommandOpen})) return r;
+  if (Result r = SendAt(kStageJob, kCommandOpen)) return r;
   return ink_.Initialize();
 }
 
 Result OutputCtrl::StartJob() {
   ink_.ResetAmounts(*page_, InkCalcOn(), kCutPaper, true);
   job_open_ = page_is_open_ = repeat_open_ = repeat_page_ = false;  // also when the last start failed halfway
-  if (PrintOn())
-    if (Result r = OpenJob()) return r;
   if (InkModule* module = JobInkModule())
     if (Result r = module->StartJob()) return r;
+  if (PrintOn())
+    if (Result r = OpenJob()) return r;
   first_page_ = first_layer_ = true;
   paper_mode_ = IsPaperMode(NextPaperMode()) ? NextPaperMode() : kCutPaper;
   paper_ends_ = false;
@@ -134,7 +133,7 @@ void OutputCtrl::StartCallbackThread() {
   if (megabytes != wanted) store_.SetNumber(kParamSpoolBufferSize, megabytes);
 }
 
-Result OutputCtrl::BeginPrint() { return PrintOn() ? SendAt(kStageJob, {kCommandBeginPrint}) : 0; }
+Result OutputCtrl::BeginPrint() { return PrintOn() ? SendAt(kStageJob, kCommandBeginPrint) : 0; }
 
 Result OutputCtrl::EndJob() {
   FirstFailure failure;
@@ -159,7 +158,7 @@ Result OutputCtrl::SendJobEnd() {
 
 Result OutputCtrl::Terminate() {
   FirstFailure failure;
-  if (PrintOn() || has_printed_) failure.Add(SendAt(kStageJob, {kCommandClose}));
+  if (PrintOn() || has_printed_) failure.Add(SendAt(kStageJob, kCommandClose));
   if (spooler_) failure.Add(spooler_->StopCallbackThread());
   if (ink_.module()) failure.Add(ink_.module()->Terminate());
   Release();
@@ -211,6 +210,7 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
     uint32_t command;
     const char* failure;
     int32_t value;  // in the failure's text
+    CommandBlocks blocks = {};
   };
   if (Result r = OpenJob()) return r;
   if (Result r = FinishPage()) return r;
@@ -219,7 +219,7 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
   if (repeat_)
     if (Result r = OpenRepeat()) return r;
   store_.table()->RestoreDefault(kParamDataSent);  // the paper before may have sent its last data only now
-  const Step steps[] = {
+  Step steps[] = {
       {first_page_, kStagePageStart, kCommandFirstPage, "", 0},
       {first_page_, kStagePage, kCommandStartPage, "Unknown in page command send [%d]\n", mode},
       {!first_page_ && mode != kBanner, kStagePage, kCommandStartPage,
@@ -227,9 +227,11 @@ Result OutputCtrl::SendPageStart(int32_t mode) {
       {first_layer_ && !PrinterHalftones(), kStagePage, kCommandFirstLayer, "1st layer command send error\n",
        0},
   };
+  for (Step& step : steps)  // all of them before the printer hears of the first
+    if (step.wanted) step.blocks = commands_->Build(step.command, store_.Reader());
   for (const Step& step : steps) {
     if (!step.wanted) continue;
-    if (Result r = SendAt(step.mark, {step.command}))
+    if (Result r = SendBlocks(step.mark, step.blocks))
       return LogFailure(trace_, r, MessageText(step.failure, step.value));
   }
   if (!spooler_->WaitDrained()) return QXHR_ERR_OUTPUT;  // else the next try would leave them out
@@ -344,17 +346,21 @@ Result OutputCtrl::EndRepeatMode() {
 
 // --- sending
 
-Result OutputCtrl::SendAt(StageMark mark, std::initializer_list<uint32_t> commands) {
-  if (!spooler_ || !commands_) return QXHR_ERR_INTERNAL;
+Result OutputCtrl::SendBlocks(StageMark mark, const CommandBlocks& blocks) {
   if (!spooler_->SetStage(mark)) return QXHR_ERR_OUTPUT;
-  for (const uint32_t command : commands)
-    if (Result r = commands_->SendCommand(command, store_.Reader(), *spooler_)) return r;
+  for (const auto& block : blocks)
+    if (!spooler_->SendRaw(block)) return QXHR_ERR_OUTPUT;
   return 0;
+}
+
+Result OutputCtrl::SendAt(StageMark mark, uint32_t command) {
+  if (!spooler_ || !commands_) return QXHR_ERR_INTERNAL;
+  return SendBlocks(mark, commands_->Build(command, store_.Reader()));
 }
 
 // Returns when the host has taken it.
 Result OutputCtrl::SendAlone(StageMark mark, uint32_t command) {
-  if (Result r = SendAt(mark, {command})) return r;
+  if (Result r = SendAt(mark, command)) return r;
   return spooler_->WaitDrained() ? 0 : QXHR_ERR_OUTPUT;
 }
 

@@ -11,6 +11,7 @@
 
 #include "common/result.h"
 #include "core/output/band_buffer.h"
+#include "core/output/command_resource.h"
 #include "core/output/ink_estimate.h"
 #include "core/output/spooler.h"
 #include "qxhr/qxhr.h"
@@ -19,7 +20,6 @@ namespace qxhr {
 
 class ApiTrace;
 class CPRTInfoSet;
-class CommandResource;
 class HSCtrl;
 class Workers;
 
@@ -95,7 +95,8 @@ class OutputCtrl {
 
  private:
   InkModule* JobInkModule();  // to be told of the job's events; null: none
-  Result SendAt(StageMark mark, std::initializer_list<uint32_t> commands);
+  Result SendBlocks(StageMark mark, const CommandBlocks& blocks);
+  Result SendAt(StageMark mark, uint32_t command);
   Result SendAlone(StageMark mark, uint32_t command);
   Result OpenJob();
   Result OpenRepeat();

@@ -215,6 +215,13 @@ Result CPRTInfoSet::SetNumbers(int32_t id, std::span<const int64_t> numbers) {
   return SetValue(id, elements.data(), static_cast<int32_t>(numbers.size()), false);
 }
 
+Result CPRTInfoSet::SetNumber(int32_t id, int64_t number) {
+  if (!table_) return QXHR_ERR_INTERNAL;
+  uint8_t element[sizeof(int64_t)];
+  if (Result r = table_->ToElement(id, number, element)) return r;
+  return SetValue(id, element, 1, false);
+}
+
 Result CPRTInfoSet::SetBytes(int32_t id, std::span<const uint8_t> bytes) {
   if (!table_) return QXHR_ERR_INTERNAL;
   std::vector<uint8_t> elements;

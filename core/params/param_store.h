@@ -54,7 +54,7 @@ class CPRTInfoSet {
   std::vector<int32_t> InkCodes(int32_t id) const;  // without the free entries
   // No numbers empty an array. QXHR_ERR_FILE_DATA when a number does not fit.
   Result SetNumbers(int32_t id, std::span<const int64_t> numbers);
-  Result SetNumber(int32_t id, int64_t number) { return SetNumbers(id, {&number, 1}); }
+  Result SetNumber(int32_t id, int64_t number);  // a single value needs no memory
   // QXHR_ERR_FILE_DATA when the print-mode file gave the parameter wider elements.
   Result SetBytes(int32_t id, std::span<const uint8_t> bytes);
   Result SetText(int32_t id, const std::string& text);  // with its NUL

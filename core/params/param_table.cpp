@@ -298,20 +298,26 @@ Result ParamTable::GetRange(int32_t id, int32_t* low, int32_t* high) const {
 
 Result ParamTable::ToElements(int32_t id, std::span<const int64_t> numbers,
                               std::vector<uint8_t>& elements) const {
+  const ParamTypeInfo* type;
+  if (Result r = FindType(GetItem(id), type)) return r;
+  const size_t size = static_cast<size_t>(type->element_size);
+  elements.resize(numbers.size() * size);
+  for (size_t i = 0; i < numbers.size(); ++i)
+    if (Result r = ToElement(id, numbers[i], elements.data() + i * size)) return r;
+  return 0;
+}
+
+Result ParamTable::ToElement(int32_t id, int64_t number, uint8_t* element) const {
   const ParamEntry* entry = GetItem(id);
   const ParamTypeInfo* type;
   if (Result r = FindType(entry, type)) return r;
-  if (entry->type == kParamString && !numbers.empty()) return QXHR_ERR_FILE_DATA;
-  elements.clear();
-  return WithElement(entry->type, [&](auto element) -> Result {
-    using T = decltype(element);
-    for (const int64_t number : numbers) {
-      const T value = static_cast<T>(number);
-      if constexpr (std::is_integral_v<T>)
-        if (value != number) return QXHR_ERR_FILE_DATA;
-      const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
-      elements.insert(elements.end(), bytes, bytes + sizeof(T));
-    }
+  if (entry->type == kParamString) return QXHR_ERR_FILE_DATA;
+  return WithElement(entry->type, [&](auto zero) -> Result {
+    using T = decltype(zero);
+    const T value = static_cast<T>(number);
+    if constexpr (std::is_integral_v<T>)
+      if (value != number) return QXHR_ERR_FILE_DATA;
+    std::memcpy(element, &value, sizeof(T));
     return 0;
   });
 }
