@@ -74,7 +74,7 @@ Result OutputCtrl::CheckPaperMode() const {
 }
 
 bool OutputCtrl::PaperGoesOn() const {
-  if (paper_mode_ == kCutPaper || paper_ends_) return false;
+  if (paper_mode_ == kCutPaper || paper_ends_ || !spooler_ || spooler_->HasLostData()) return false;
   return paper_mode_ == kBanner ? NextPaperMode() == kBanner : NextPaperMode() != kCutPaper;
 }
 
@@ -112,6 +112,7 @@ Result OutputCtrl::StartJob() {
   first_page_ = first_layer_ = true;
   paper_mode_ = IsPaperMode(NextPaperMode()) ? NextPaperMode() : kCutPaper;
   paper_ends_ = false;
+  if (spooler_) spooler_->BeginNewPaper();
   end_commands_.clear();
   return 0;
 }
@@ -199,6 +200,7 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
   first_layer_ = store_.IntOr(kParamFirstLayerDone, 0) == 0;
   paper_mode_ = mode;
   paper_ends_ = false;
+  spooler_->BeginNewPaper();
   end_commands_.clear();
   return 0;
 }

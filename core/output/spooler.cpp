@@ -34,13 +34,16 @@ bool Spooler::SendRaw(std::span<const uint8_t> block) {
   return ring_.IsRunning() ? ring_.Write(block) : CallHost(block, stage_, HostCall::kHosts);
 }
 
-bool Spooler::CallHost(std::span<const uint8_t> block, int32_t stage, HostCall::Thread thread) const {
+bool Spooler::CallHost(std::span<const uint8_t> block, int32_t stage, HostCall::Thread thread) {
   if (!IsByteStream()) return true;  // such a host takes bands, no commands
   const HostCall call(store_, thread);
   const uint32_t length = static_cast<uint32_t>(block.size());
-  if (type_ == QXHR_SPOOL_STAGED)
-    return reinterpret_cast<QxhrStagedSpoolFunc>(function_)(user_, block.data(), length, stage) != 0;
-  return reinterpret_cast<QxhrSpoolFunc>(function_)(user_, block.data(), length) != 0;
+  const bool taken =
+      type_ == QXHR_SPOOL_STAGED
+          ? reinterpret_cast<QxhrStagedSpoolFunc>(function_)(user_, block.data(), length, stage) != 0
+          : reinterpret_cast<QxhrSpoolFunc>(function_)(user_, block.data(), length) != 0;
+  if (!taken && stage == kStageBand) lost_data_ = true;
+  return taken;
 }
 
 bool Spooler::Release() {

@@ -3,6 +3,7 @@
 // Keeps data back while a page is being set up. One spooler per output object, used by the host's thread.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -59,11 +60,15 @@ class Spooler {
   Result StartCallbackThread(int32_t* megabytes);
   Result StopCallbackThread() { return ring_.Stop(); }
 
+  // The host has refused data of a band, maybe a paper move: nobody knows where its paper stands.
+  bool HasLostData() const { return lost_data_; }
+  void BeginNewPaper() { lost_data_ = false; }
+
   // The timing log marks the first halftone data of every page.
   void StartPage() { data_seen_ = data_marked_ = false; }
 
  private:
-  bool CallHost(std::span<const uint8_t> block, int32_t stage, HostCall::Thread thread) const;
+  bool CallHost(std::span<const uint8_t> block, int32_t stage, HostCall::Thread thread);
 
   int32_t type_;
   void* function_;
@@ -73,6 +78,7 @@ class Spooler {
   StageMark stage_ = kStageJob;
   bool holding_ = false;
   std::vector<std::vector<uint8_t>> held_;
+  std::atomic<bool> lost_data_ = false;
   bool command_marked_ = false;
   bool data_marked_ = false;
   bool data_seen_ = false;
