@@ -35,16 +35,18 @@ void CNmApiLog::Enter(const char* call) {
   if (on()) Line(std::string("[") + call + "]").Call();
 }
 
-void CNmApiLog::Leave(uint32_t result) {
+void CNmApiLog::Leave(uint32_t result) noexcept try {
   if (!on()) return;
   Back();
   End(MessageText("\t return_code = %X\n\n", result));
+} catch (...) {
 }
 
-void CNmApiLog::LeaveEndJob() {
+void CNmApiLog::LeaveEndJob() noexcept try {
   if (!on()) return;
   Back();
   End("\t return\n\n");
+} catch (...) {
 }
 
 void CNmApiLog::EnterInitialize(const NMIF_INIT_PARAM& init) {

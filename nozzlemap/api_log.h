@@ -26,8 +26,9 @@ class CNmApiLog : private ModuleTrace {
   void EnterResourceSize(std::span<const uint8_t> packed, uint64_t size);
   void EnterUnpack(std::span<const uint8_t> packed, const void* destination, uint64_t size);
   void Enter(const char* call);  // a call without arguments
-  void Leave(uint32_t result);
-  void LeaveEndJob();
+  // The work is done: no call fails for what is written then.
+  void Leave(uint32_t result) noexcept;
+  void LeaveEndJob() noexcept;
 
  private:
   // Each adds a line; the names carry the line's own tabs.

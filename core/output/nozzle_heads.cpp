@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <utility>
 
 #include "common/byte_writer.h"
@@ -121,14 +122,14 @@ Result NozzleHeads::MoveDown(int32_t line) {
 Result NozzleHeads::FeedUnit(std::span<NMIF_DO_PARAM> bands) {
   std::array<Result, kMaxHeads> results{};
   std::atomic<size_t> next = 0;
+  const auto feed = [&](int) {
+    for (size_t head; (head = next++) < bands.size();)
+      results[head] = module_->DoNozzleMap(heads_[head].handle, &bands[head]);
+    return Result{0};
+  };
   collecting_ = true;
-  const Result started = CatchAll([&] {
-    return workers_.Run(std::min(workers_.count(), count_), [&](int) {
-      for (size_t head; (head = next++) < bands.size();)
-        results[head] = module_->DoNozzleMap(heads_[head].handle, &bands[head]);
-      return Result{0};
-    });
-  });
+  const Result started =
+      CatchAll([&] { return workers_.Run(std::min(workers_.count(), count_), std::cref(feed)); });
   collecting_ = false;
 
   FirstFailure failure;
@@ -144,13 +145,14 @@ Result NozzleHeads::FeedUnit(std::span<NMIF_DO_PARAM> bands) {
 }
 
 Result NozzleHeads::SendUnit() {
-  block_.clear();
-  for (Head& head : heads_) {
-    block_.insert(block_.end(), head.collected.begin(), head.collected.end());
-    head.collected.clear();
-  }
-  AppendMove(block_, band_unit_);
-  return spooler_.Send(block_) ? 0 : QXHR_ERR_OUTPUT;
+  const Result result = CatchAll([&] {
+    block_.clear();
+    for (const Head& head : heads_) block_.insert(block_.end(), head.collected.begin(), head.collected.end());
+    AppendMove(block_, band_unit_);
+    return spooler_.Send(block_) ? QXHR_OK : QXHR_ERR_OUTPUT;
+  });
+  for (Head& head : heads_) head.collected.clear();  // whatever came out: the next unit begins without it
+  return result;
 }
 
 Result NozzleHeads::EndPages() {

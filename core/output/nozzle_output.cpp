@@ -242,6 +242,7 @@ Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
       if (!store_.Int(id)) return LogBadParam(trace_, id);
     PassReorder::Format format = row_format_;
     format.line_bytes = rows.line_bytes;
+    head_rows_.ResizeGroupBuffers(0, 1, static_cast<size_t>(heads_->count()));
     if (Result r = reorder_.SetUp(format)) return r;
   }
 
@@ -255,13 +256,10 @@ Result NozzleMapOutput::AddToReorder(const BandBufferList& band) {
 
 Result NozzleMapOutput::FeedBlock() {
   const InkRows block = reorder_.TakeBlock();
-  BandBufferList band;
-  band.first_line = block.first_line;
-  band.line_count = block.line_count;
-  const size_t heads = static_cast<size_t>(heads_->count());
-  band.ResizeGroupBuffers(0, 1, heads);
-  for (size_t head = 0; head < heads; ++head) {
-    HTIF_DO_OUTPUT& record = band.layers[head].groups[0];
+  head_rows_.first_line = block.first_line;
+  head_rows_.line_count = block.line_count;
+  for (size_t head = 0; head < head_rows_.layers.size(); ++head) {
+    HTIF_DO_OUTPUT& record = head_rows_.layers[head].groups[0];
     record.outputData = block.data + static_cast<int64_t>(head) * block.ink_count * block.plane_bytes;
     record.outputLineNum = block.line_count;
     record.outputLineSize = block.line_bytes * block.ink_count;
@@ -269,7 +267,7 @@ Result NozzleMapOutput::FeedBlock() {
     record.inkOffset = static_cast<int32_t>(block.plane_bytes);
     record.vPos = block.first_line;
   }
-  return Feed(band);
+  return Feed(head_rows_);
 }
 
 Result NozzleMapOutput::FeedRest() { return reorder_.HasRows() ? FeedBlock() : 0; }

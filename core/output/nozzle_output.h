@@ -47,6 +47,7 @@ class NozzleMapOutput : public OutputCtrl {
 
   std::unique_ptr<NozzleHeads> heads_;
   PassReorder reorder_{workers_};
+  BandBufferList head_rows_;        // a layer a head: its next block. Made with the first rows
   bool reordering_ = false;         // on this page
   PassReorder::Format row_format_;  // of its rows, but for the line bytes
   int32_t head_resolution_ = 0;     // lines an inch that the heads print of it

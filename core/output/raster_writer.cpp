@@ -115,15 +115,22 @@ Result Vsl3RasterWriter::Compress(const ImageView& pixels, bool merged) {
 }
 
 Result Vsl3RasterWriter::SendBlock(const RasterBand& block, std::span<const std::vector<uint8_t>> groups) {
+  // All commands are there before the first one goes out: the next page would begin within half a block.
+  const std::vector<uint8_t> head = BlockHead(block);
+  const std::vector<uint8_t> start = Command('p', "proc", ByteWriter());
+  std::vector<std::vector<uint8_t>> group_heads;
+  for (const std::vector<uint8_t>& group : groups) group_heads.push_back(DataHead(false, group.size()));
+  const std::vector<uint8_t> end = DataHead(true, 0);
+
   // An early end of the page drops whole blocks alone.
   if (!spooler_.WriteMarker()) return QXHR_ERR_OUTPUT;
-  if (Result r = Send(BlockHead(block))) return r;
-  if (Result r = Send(Command('p', "proc", ByteWriter()))) return r;
-  for (const std::vector<uint8_t>& group : groups) {
-    if (Result r = Send(DataHead(false, group.size()))) return r;
-    if (Result r = Send(group)) return r;
+  if (Result r = Send(head)) return r;
+  if (Result r = Send(start)) return r;
+  for (size_t i = 0; i < groups.size(); ++i) {
+    if (Result r = Send(group_heads[i])) return r;
+    if (Result r = Send(groups[i])) return r;
   }
-  return Send(DataHead(true, 0));
+  return Send(end);
 }
 
 }  // namespace qxhr
