@@ -40,9 +40,10 @@ class TdffException : public std::domain_error {
   TdffError code_;
 };
 
-// Runs work() and answers 0, or the code of what it threw.
+// Runs work() and answers 0, or the code of what it threw. Callers take a code for a missing value, so a lack
+// of memory passes on to whoever answers the host.
 template <class Work>
-uint32_t TdffCatch(Work&& work) noexcept {
+uint32_t TdffCatch(Work&& work) {
   try {
     work();
     return 0;
@@ -51,7 +52,7 @@ uint32_t TdffCatch(Work&& work) noexcept {
   } catch (const BadResource&) {
     return TDFF_ERR_MEMORY_ACCESS;
   } catch (const std::bad_alloc&) {
-    return TDFF_ERR_ALLOC_MEM;
+    throw;
   } catch (...) {
     return TDFF_ERR_UNKNOWN;
   }
