@@ -13,6 +13,7 @@ endif()
 
 add_library(qxhr_flags INTERFACE)
 target_include_directories(qxhr_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
+target_compile_definitions(qxhr_flags INTERFACE _FILE_OFFSET_BITS=64)  # i386 opens files on large disks, too
 target_compile_options(qxhr_flags INTERFACE
   -Wall -Wextra -Wshadow ${warnings_are_errors}
   -fvisibility=hidden -fvisibility-inlines-hidden

@@ -42,16 +42,14 @@ Result QxhrInstance::BandOut(int32_t area_num, const AREA_INFO* areas, int32_t b
     return 0;
   });
   if (r) return r;
-  Quietly([&] { trace_.DumpBand(Readable(areas, area_num), {bands, static_cast<size_t>(band_num)}, page_); });
+  trace_.DumpBand(Readable(areas, area_num), {bands, static_cast<size_t>(band_num)}, page_);
   return OutputPlanes(area_num, areas, band_num, records.data());
 }
 
 Result QxhrInstance::BandOut2(int32_t area_num, const AREA_INFO* areas, int32_t band_num,
                               const BANDBMP_INFO2* bands) {
   if (bands && band_num > 0 && Allows(Operation::kBandOut))
-    Quietly([&] {
-      trace_.DumpBand(Readable(areas, area_num), {bands, static_cast<size_t>(band_num)}, page_);
-    });
+    trace_.DumpBand(Readable(areas, area_num), {bands, static_cast<size_t>(band_num)}, page_);
   return OutputPlanes(area_num, areas, band_num, bands);
 }
 

@@ -225,8 +225,9 @@ Result InkModule::SetValue(uint32_t id, std::span<const int32_t> values) {
   TraceCall("VlSetValue");
   Trace(
       [&] { return MessageText("\t id = %s(%u)\n", ValueName(id), id) + ValueLines(values.data(), count); });
-  return Finish(module_->SetValue(instance_, id, values.data(), count),
-                "Ink consumption calculation set error (id=%u)\n", id);
+  const int32_t answer = module_->SetValue(instance_, id, values.data(), count);
+  return Finish(answer,
+                answer ? MessageText("Ink consumption calculation set error (id=%u)\n", id) : std::string());
 }
 
 Result InkModule::GetValue(uint32_t id, int32_t* values, int32_t* count) {
@@ -235,12 +236,13 @@ Result InkModule::GetValue(uint32_t id, int32_t* values, int32_t* count) {
   Trace([&] { return MessageText("\t id = %s(%u)\n", ValueName(id), id); });
   const int32_t answer = module_->GetValue(instance_, id, values, count);
   Trace([&] { return ValueLines(values, values ? std::min(room, *count) : *count); });
-  return Finish(answer, "Ink consumption calculation get error (id=%u)\n", id);
+  return Finish(answer,
+                answer ? MessageText("Ink consumption calculation get error (id=%u)\n", id) : std::string());
 }
 
-Result InkModule::Finish(int32_t answer, const char* failure, uint32_t id) const {
+Result InkModule::Finish(int32_t answer, std::string_view failure) const {
   Trace([&] { return MessageText("\t return = %d\n\n", answer == 0 ? 0 : QXHR_ERR_INTERNAL); });
-  return answer == 0 ? 0 : LogFailure(trace_, kCallFailed, MessageText(failure, id));
+  return answer == 0 ? 0 : LogFailure(trace_, kCallFailed, failure);
 }
 
 void InkModule::TraceCall(const char* name) const {

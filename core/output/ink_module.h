@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "common/result.h"
@@ -56,8 +57,8 @@ class InkModule {
   Result EndPage();
   Result SetValue(uint32_t id, std::span<const int32_t> values);
   Result SetValue(uint32_t id, int32_t value) { return SetValue(id, {&value, 1}); }
-  // Traces what the module answered; a failure has its text logged, with `id` for a "%u".
-  Result Finish(int32_t answer, const char* failure, uint32_t id = 0) const;
+  // Traces what the module answered; a failure has its text logged.
+  Result Finish(int32_t answer, std::string_view failure) const;
   void TraceCall(const char* name) const;
   // `text()` is made only where it is wanted.
   template <class Text>

@@ -35,7 +35,8 @@ Result NozzleHeads::AskForPage(NMIF_INIT_PARAM page) {
 }
 
 Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous) {
-  if (!HasOpenPage()) next_line_ = 0;
+  goes_on_ = HasOpenPage();
+  if (!goes_on_) next_line_ = 0;
   page_top_ = next_line_;
   if (count != count_) {
     EndPages();

@@ -46,10 +46,10 @@ class NozzleHeads {
   Result Close();
 
   int32_t count() const { return count_; }
-  // Of the pages before, on paper that goes on. Heads that don't interleave have sent them within a band
-  // unit's lines of this one.
-  bool HasEarlierLines() const { return page_top_ > 0; }
-  bool InFirstUnit() const { return band_unit_ <= 0 || next_line_ - page_top_ < band_unit_; }
+  // On paper that goes on, lines of the pages before may go out with this one's. Heads that don't interleave
+  // have sent them with its first two band units: one may be filled by rows that were waiting for this page.
+  bool HasEarlierLines() const { return goes_on_; }
+  bool InFirstUnits() const { return band_unit_ <= 0 || next_line_ - page_top_ < 2 * band_unit_; }
   bool HasOpenPage() const { return std::ranges::any_of(heads_, &Head::page_open); }
 
  private:
@@ -79,6 +79,7 @@ class NozzleHeads {
   int32_t band_unit_ = 0;       // lines between two blocks of several heads
   int32_t next_line_ = 0;       // behind the last one that the heads were fed
   int32_t page_top_ = 0;        // the same when the page started
+  bool goes_on_ = false;        // the page stands below others
   std::vector<uint8_t> block_;  // of one band unit
   bool collecting_ = false;     // while the heads run side by side
   bool refused_ = false;        // the host did not take what the module sent

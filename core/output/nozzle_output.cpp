@@ -226,7 +226,7 @@ Result NozzleMapOutput::OutputBand(const BandBufferList& band, std::span<const i
 
 Result NozzleMapOutput::Feed(const BandBufferList& band) {
   // A page that is broken off loses what stands behind a marker: never lines of the pages before.
-  const bool sends_earlier_pages = heads_->HasEarlierLines() && (Interleaves() || heads_->InFirstUnit());
+  const bool sends_earlier_pages = heads_->HasEarlierLines() && (Interleaves() || heads_->InFirstUnits());
   if (!sends_earlier_pages && !spooler_->WriteMarker()) return QXHR_ERR_OUTPUT;
   const Result result = heads_->Feed(band, page_->group_count);
   return result == 0 ? 0 : LogFailure(trace_, result, "Nozzlemap Execute fail\n");
@@ -285,6 +285,10 @@ Result NozzleMapOutput::SendRest(int32_t) {
 }
 
 Result NozzleMapOutput::EndPaper() {
+  if (spooler_->HasLostData()) {  // what is left would print at another place
+    reorder_.Reset();
+    return heads_->Close();
+  }
   FirstFailure failure;
   failure.Add(FeedRest());
   if (Result r = heads_->EndPages()) failure.Add(r | kFromOutput);

@@ -51,7 +51,7 @@ class NozzleMapOutput : public OutputCtrl {
   bool reordering_ = false;         // on this page
   PassReorder::Format row_format_;  // of its rows, but for the line bytes
   int32_t head_resolution_ = 0;     // lines an inch that the heads print of it
-  std::vector<int32_t> ink_codes_;  // of the page; the module keeps pointers to both
+  std::vector<int32_t> ink_codes_;  // of the page; the module reads both while it starts
   std::vector<uint8_t> plane_indices_;
   std::array<char, 2048> module_text_{};
 };

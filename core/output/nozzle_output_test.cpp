@@ -237,6 +237,16 @@ struct SharedRows : OutputTestBench {
     inks = {200};
     planes = {0};
   }
+  // A job on a roll whose first page ends within a head line.
+  OutputCtrl& PrintOddRows() {
+    store.SetNumber(kParamBannerMode, 1);
+    OutputCtrl& output = Open(QXHR_SPOOL_COMMANDS);
+    output.StartJob();
+    EXPECT_EQ(StartPage(), 0u);
+    EXPECT_EQ(SendBand(0, 31), 0u);
+    EXPECT_EQ(output.EndPage(1), 0u);
+    return output;
+  }
 };
 
 // The last rows go out with the page's end.
@@ -281,12 +291,7 @@ TEST(NozzleMapOutput, SendsNoHeadLineTwiceInABanner) {
                         Case{"a repeated page is cut paper", 16, true, 0, 0}}) {
     SCOPED_TRACE(c.name);
     SharedRows bench;
-    bench.store.SetNumber(kParamBannerMode, 1);
-    OutputCtrl& output = bench.Open(QXHR_SPOOL_COMMANDS);
-    output.StartJob();
-    EXPECT_EQ(bench.StartPage(), 0u);
-    EXPECT_EQ(bench.SendBand(0, 31), 0u);
-    EXPECT_EQ(output.EndPage(1), 0u);
+    OutputCtrl& output = bench.PrintOddRows();
     if (c.repeat) output.StartRepeatMode();
     bench.page.images[0].image_size_x = c.next_width;
     EXPECT_EQ(bench.StartPage(), 0u);
@@ -302,13 +307,7 @@ TEST(NozzleMapOutput, SendsNoHeadLineTwiceInABanner) {
 // One of the paper's moves may be among it.
 TEST(NozzleMapOutput, ARollWhoseLastRowsTheHostRefusesEnds) {
   SharedRows bench;
-  bench.store.SetNumber(kParamBannerMode, 1);
-  OutputCtrl& output = bench.Open(QXHR_SPOOL_COMMANDS);
-  output.StartJob();
-  EXPECT_EQ(bench.StartPage(), 0u);
-  EXPECT_EQ(bench.SendBand(0, 31), 0u);
-  EXPECT_EQ(output.EndPage(1), 0u);
-
+  bench.PrintOddRows();
   bench.page.images[0].image_size_x = 12;  // other rows: the last ones go out before the page begins
   bench.refuse = "\x1bi";
   EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_OUTPUT));
@@ -319,6 +318,20 @@ TEST(NozzleMapOutput, ARollWhoseLastRowsTheHostRefusesEnds) {
   EXPECT_EQ(BytesOf(bench.taken), (std::vector<std::string>{"c7", "c8", "c14"}));
   EXPECT_EQ(bench.SendBand(0, 32), 0u);
   EXPECT_EQ(bench.nozzle_map().Calls().back().values[0], 0);
+}
+
+// The last row of the page before has waited for this one's.
+TEST(NozzleMapOutput, APageThatIsBrokenOffKeepsTheRowsThatItShares) {
+  SharedRows bench;
+  bench.store.SetNumber(kParamSpoolBufferSize, 1);
+  OutputCtrl& output = bench.PrintOddRows();
+  EXPECT_EQ(bench.StartPage(), 0u);
+  bench.taken.clear();
+  bench.delay = std::chrono::milliseconds(20);  // so the second unit still waits when the page ends
+  EXPECT_EQ(bench.SendBand(31, 33), 0u);
+  EXPECT_EQ(output.EndPage(0), 0u);
+  const auto is_data = [](const OutputTestBench::Block& block) { return block.bytes == "data"; };
+  EXPECT_EQ(std::ranges::count_if(bench.Taken(), is_data), 2);
 }
 
 TEST(NozzleMapOutput, HandsHalftonedRowsToTheHostsBandFunction) {

@@ -112,7 +112,7 @@ Result OutputCtrl::StartJob() {
   first_page_ = first_layer_ = true;
   paper_mode_ = IsPaperMode(NextPaperMode()) ? NextPaperMode() : kCutPaper;
   paper_ends_ = false;
-  if (spooler_) spooler_->BeginNewPaper();
+  if (spooler_) spooler_->ForgetLostData();
   end_commands_.clear();
   return 0;
 }
@@ -200,7 +200,7 @@ Result OutputCtrl::StartPage(HSCtrl& page, std::span<const int32_t> ink_codes,
   first_layer_ = store_.IntOr(kParamFirstLayerDone, 0) == 0;
   paper_mode_ = mode;
   paper_ends_ = false;
-  spooler_->BeginNewPaper();
+  spooler_->ForgetLostData();
   end_commands_.clear();
   return 0;
 }

@@ -62,7 +62,7 @@ class Spooler {
 
   // The host has refused data of a band, maybe a paper move: nobody knows where its paper stands.
   bool HasLostData() const { return lost_data_; }
-  void BeginNewPaper() { lost_data_ = false; }
+  void ForgetLostData() { lost_data_ = false; }
 
   // The timing log marks the first halftone data of every page.
   void StartPage() { data_seen_ = data_marked_ = false; }

@@ -204,17 +204,18 @@ std::string ApiTrace::DumpName(const std::string& prefix, const std::string& suf
 }
 
 void ApiTrace::DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBMP_INFO> bands,
-                        const HSCtrl& page) const {
+                        const HSCtrl& page) const noexcept try {
   if (!Has(kLogInputImage) || image_dump_.empty()) return;
   for (size_t i = 0; i < bands.size(); ++i) {
     const DumpSize size = SizeToDump(areas, bands[i].area_info_index, page, i);
     AppendRows(DumpName(image_dump_, "_i" + std::to_string(i)), bands[i].p_bits, size.rows,
                bands[i].bytes_for_next_line, size.row_bytes);
   }
+} catch (...) {
 }
 
 void ApiTrace::DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBMP_INFO2> bands,
-                        const HSCtrl& page) const {
+                        const HSCtrl& page) const noexcept try {
   if (!Has(kLogInputImage) || image_dump_.empty() || bands.size() != static_cast<size_t>(page.image_count))
     return;
   for (size_t i = 0; i < bands.size(); ++i) {
@@ -228,6 +229,7 @@ void ApiTrace::DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBM
       AppendRows(DumpName(image_dump_, interleaved ? name : name + "_c" + std::to_string(c)),
                  bands[i].pp_bits[c], size.rows, bands[i].bytes_for_next_line, size.row_bytes);
   }
+} catch (...) {
 }
 
 struct ApiTrace::HostCallback {
@@ -241,7 +243,7 @@ struct ApiTrace::HostCallback {
   int32_t bit_per_pixel, bytes_for_next_line, layer_number;
 };
 
-void ApiTrace::TraceCallback(const HostCallback& call) const {
+void ApiTrace::TraceCallback(const HostCallback& call) const noexcept try {
   if (Has(call.trace_flag) && !call.log.empty()) {
     std::string text = call.header;
     for (int32_t i = 0; i < call.ink_num; ++i)
@@ -258,24 +260,21 @@ void ApiTrace::TraceCallback(const HostCallback& call) const {
   for (int32_t i = 0; i < call.ink_num; ++i)
     AppendRows(DumpName(callback_dump_, MessageText("_g%d_c%d", call.layer_number, i)), call.pp_data[i],
                call.rect->bottom - call.rect->top, call.bytes_for_next_line, call.bytes_for_next_line);
+} catch (...) {
 }
 
 void ApiTrace::TraceHalftoneCallback(uint8_t* const* pp_data, int32_t ink_num, const int32_t* p_ink_order,
                                      const QxhrRect* p_data_rect, int32_t bit_per_pixel,
                                      int32_t bytes_for_next_line, int32_t layer_number) const {
-  Quietly([&] {
-    TraceCallback({"CallBack_Halftone\n", halftone_log_, kLogApi, kLogInputImage, pp_data, ink_num,
-                   p_ink_order, p_data_rect, bit_per_pixel, bytes_for_next_line, layer_number});
-  });
+  TraceCallback({"CallBack_Halftone\n", halftone_log_, kLogApi, kLogInputImage, pp_data, ink_num, p_ink_order,
+                 p_data_rect, bit_per_pixel, bytes_for_next_line, layer_number});
 }
 
 void ApiTrace::TraceInkAmountCallback(uint8_t* const* pp_data, int32_t ink_num, const int32_t* p_ink_order,
                                       const QxhrRect* p_data_rect, int32_t bit_per_pixel,
                                       int32_t bytes_for_next_line, int32_t layer_number) const {
-  Quietly([&] {
-    TraceCallback({"CallBack_InkAmount\n", ink_amount_log_, kLogPrivateApi, kLogPrivateApi, pp_data, ink_num,
-                   p_ink_order, p_data_rect, bit_per_pixel, bytes_for_next_line, layer_number});
-  });
+  TraceCallback({"CallBack_InkAmount\n", ink_amount_log_, kLogPrivateApi, kLogPrivateApi, pp_data, ink_num,
+                 p_ink_order, p_data_rect, bit_per_pixel, bytes_for_next_line, layer_number});
 }
 
 }  // namespace qxhr

@@ -65,9 +65,9 @@ class ApiTrace {
 
   // --- the images of a band, as raw rows; only for bands that lie on their page
   void DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBMP_INFO> bands,
-                const HSCtrl& page) const;
+                const HSCtrl& page) const noexcept;
   void DumpBand(std::span<const AREA_INFO> areas, std::span<const BANDBMP_INFO2> bands,
-                const HSCtrl& page) const;
+                const HSCtrl& page) const noexcept;
 
   // --- called by the outputs right before the host's band function, with its arguments
   void TraceHalftoneCallback(uint8_t* const* pp_data, int32_t ink_num, const int32_t* p_ink_order,
@@ -85,7 +85,7 @@ class ApiTrace {
 
  private:
   struct HostCallback;
-  void TraceCallback(const HostCallback& call) const;
+  void TraceCallback(const HostCallback& call) const noexcept;
   std::string DumpName(const std::string& prefix, const std::string& suffix) const;
 
   QxhrLogger logger_{};

@@ -33,10 +33,9 @@ Result CPRTInfoSet::Initialize(const std::vector<PathSetting>* paths, const std:
   table_->Reset();
 
   std::vector<ParamIDInfo> infos;
-  const uint32_t error = pmi_->main().EnumParamIDInfo(infos);
-  if (error || infos.empty()) {
+  if (pmi_->main().EnumParamIDInfo(infos) || infos.empty()) {
     message_ = "Initialize Parameter Error! : EnumParamIDInfo() failed.\n";
-    return error == TDFF_ERR_ALLOC_MEM ? QXHR_ERR_MEMORY : QXHR_ERR_FILE_DATA;
+    return QXHR_ERR_FILE_DATA;
   }
   for (const ParamIDInfo& info : infos)
     if (Result r = DefineParam(info)) return r;

@@ -89,9 +89,8 @@ class ParamTable {
   // Values that do not come from the host, as elements of the parameter's own type: numbers one by one, texts
   // and bytes as bytes. QXHR_ERR_FILE_DATA when a number does not fit, or for another mix.
   Result ToElements(int32_t id, std::span<const int64_t> numbers, std::vector<uint8_t>& elements) const;
-  // The same for one number, without memory: up to 8 bytes.
-  Result ToElement(int32_t id, int64_t number, uint8_t* element) const;
   Result ToElements(int32_t id, const TdffValue& stored, std::vector<uint8_t>& elements) const;
+  Result ToElement(int32_t id, int64_t number, uint8_t* element) const;  // up to 8 bytes; takes no memory
 
   std::string Dump() const;  // the whole table as text
 

@@ -21,8 +21,8 @@ enum ParamType {
 };
 
 /* Internal identifiers, in numeric order. "HT" and "NM" are the halftone and the nozzle-mapping module.
-   kEntries in core/params/param_table.cpp tells how many a page holds: page 6 ends at 1670. No instance can be
-   created where the print-mode file defines one behind them. */
+   kEntries in core/params/param_table.cpp tells how many a page holds: page 6 ends at 1670. No instance can
+   be created where the print-mode file defines one behind them. */
 enum ParamId {
   /* page 1: the instance, its files and its limits */
   kParamReinitialise = 257, /* writing a non-zero value rebuilds the parameter table; never stored */
