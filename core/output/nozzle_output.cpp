@@ -64,11 +64,16 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   }
   if (!store_.Int(kParamPrintResX) || !store_.Int(kParamPrintResY))
     return LogFailure(trace_, QXHR_ERR_INTERNAL, "IDS32_PRT_RES_X or IDS32_PRT_RES_Y Error!\n");
-  if (!prints) return OutputCtrl::StartPage(page, ink_codes, plane_indices);
+  return prints ? OpenPage(page, ink_codes, plane_indices)
+                : OutputCtrl::StartPage(page, ink_codes, plane_indices);
+}
 
+Result NozzleMapOutput::OpenPage(HSCtrl& page, std::span<const int32_t> ink_codes,
+                                 std::span<const uint8_t> plane_indices) {
   const NMIF_INIT_PARAM description = DescribePage(ink_codes, plane_indices);
   if (Result r = AskHeads(description)) return r;
 
+  const int32_t head_count = HeadCount(store_.Reader());
   const PassReorder::Format format = RowFormat(head_count, ink_codes.size());
   const auto send_held = [this] { return spooler_->Release() && spooler_->WaitDrained(); };
   bool goes_on = false;

@@ -33,6 +33,7 @@ class NozzleMapOutput : public OutputCtrl {
   PassReorder::Format RowFormat(int32_t head_count, size_t ink_count) const;
   bool Interleaves() const;
   Result CheckHeads(int32_t head_count) const;
+  Result OpenPage(HSCtrl& page, std::span<const int32_t> ink_codes, std::span<const uint8_t> plane_indices);
   bool RowsFitHeads() const;
   Result FinishLastPage(const PassReorder::Format& next);
   NMIF_INIT_PARAM DescribePage(std::span<const int32_t> ink_codes, std::span<const uint8_t> plane_indices);

@@ -67,9 +67,9 @@ enum {
 typedef struct QxhrInstance QxhrInstance;
 
 typedef struct OUTGROUP {
-  int32_t out_ink_num; /* 0 to 20; 0 means all inks */
-  int32_t* p_out_ink_code;
-  int32_t use_conv_num;
+  int32_t out_ink_num;     /* 0 to 20; 0 means all inks */
+  int32_t* p_out_ink_code; /* not null, also for all inks */
+  int32_t use_conv_num;    /* 1 or more */
   int32_t* p_use_conv_index;
 } OUTGROUP;
 
