@@ -113,8 +113,7 @@ TEST(Tones, InkValuesChangeTheirInkAlone) {
 }
 
 // Every few lines of a gradient have the tone of the picture there: no step, and no lost or doubled line
-// where one worker thread's lines meet the next one's. Error diffusion begins anew there, with some dots too
-// many.
+// where one worker thread's lines meet the next one's.
 TEST(Tones, GradientsHaveNoSteps) {
   constexpr int32_t kWidth = 256, kHeight = 400, kStrip = 4;
   const Image gradient(kWidth, kHeight, 3, [](int, int y, int) { return 255 - y * 255 / kHeight; });
@@ -129,6 +128,32 @@ TEST(Tones, GradientsHaveNoSteps) {
           << y;
     }
   }
+}
+
+// A sky by error diffusion has no dark line where a worker thread's lines begin, nor where a roll's next page
+// does: every line has the tone that one thread gives it on one long page.
+TEST(Tones, DiffusedLinesLookAlikeWhoeverPrintsThem) {
+  constexpr int32_t kWidth = 512, kHeight = 128;
+  const auto sky = [](int, int, int) { return 240; };
+  for (const int32_t halftone : {SampleMode::kDiffusion, SampleMode::kFineDiffusion})
+    for (const int32_t bits : {1, 2}) {
+      const SampleMode mode{halftone, bits};
+      const PrintedPage expected =
+          SampleHost({.mode = mode}).Print(Image(kWidth, 2 * kHeight, 3, sky), {2 * kHeight});
+      SampleHost host({.mode = mode, .threads = 8});
+      host.Set(SampleHost::kBannerMode, 1);
+      host.Set(SampleHost::kPaperSource, 3);  // a roll
+      Image page(kWidth, kHeight, 3, sky);
+      host.Must(QXHR_StartJob(host.instance));
+      for (const int32_t lines : {kHeight, 16}) host.PrintPage(page, {lines});
+      host.Must(QXHR_EndJob(host.instance));
+      const PrintedPage roll = host.Paper();
+      for (int32_t y = 1; y < 2 * kHeight; ++y) {
+        const Area line{0, y, kWidth, y + 1};
+        EXPECT_NEAR(Colour(roll, bits, line)[1], Colour(expected, bits, line)[1], 0.05)
+            << "mode " << mode.number() << ", line " << y;
+      }
+    }
 }
 
 }  // namespace

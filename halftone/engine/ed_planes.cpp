@@ -86,16 +86,14 @@ EdPlanes::EdPlanes(const EngineJob& job, const OzrResourceSet& set, std::span<co
     complete_ &= kernel != nullptr;
   }
   if (!any) Refuse(kNothingToDiffuse);
-  Seed(0);
+  StartPage();
 }
 
-void EdPlanes::StartPage() { Seed(0); }
-
-void EdPlanes::Seed(int32_t line) {
+void EdPlanes::StartPage() {
+  next_line_ = 0;
   for (size_t k = 0; k < salts_.size(); ++k) {
     SeedRecord state;
-    uint32_t drawn =
-        GetLineSeed(&state, static_cast<uint32_t>(line) + kSaltStep * static_cast<uint32_t>(salts_[k]));
+    uint32_t drawn = GetLineSeed(&state, kSaltStep * static_cast<uint32_t>(salts_[k]));
     int32_t* errors = planes_.Errors(static_cast<int32_t>(k));
     for (int32_t x = -kEdMargin; x < row_length_ + kEdMargin; ++x) {
       const int32_t bit = (x + kEdMargin) % 32;
@@ -107,9 +105,13 @@ void EdPlanes::Seed(int32_t line) {
 
 bool EdPlanes::Halftone(const EdLines& lines, std::span<const EdPlaneRows> rows) {
   if (!complete_) return false;
-  if (lines.line != last_line_ + 1) Seed(lines.line);
+  if (lines.line != next_line_ && lines.line >= lines.lines) {
+    EdLines above = lines;
+    above.line -= above.lines;
+    planes_.Halftone(above, rows);  // for the errors: the real dots replace these
+  }
   planes_.Halftone(lines, rows);
-  last_line_ = lines.line + lines.lines - 1;
+  next_line_ = lines.line + lines.lines;
   return true;
 }
 

@@ -1,5 +1,6 @@
-// The error-diffused inks of a job: their kernels, their threshold tables and the noise that starts their
-// error rows. Lines must come in order; a jump starts the errors anew.
+// The error-diffused inks of a job: their kernels, their threshold tables and the errors that go from line to
+// line. A page starts them with noise. Lines that don't follow the last ones are halftoned twice: first for
+// errors that suit them.
 #pragma once
 
 #include <cstdint>
@@ -33,12 +34,10 @@ class EdPlanes {
   bool Halftone(const EdLines& lines, std::span<const EdPlaneRows> rows);
 
  private:
-  void Seed(int32_t line);
-
   EdPlaneSet planes_;
   std::vector<int32_t> salts_;  // by ink: its code, so that no two inks share their noise
   int32_t row_length_;
-  int32_t last_line_ = -1;
+  int32_t next_line_ = 0;
   bool complete_ = true;
 };
 

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
+
 #include "halftone/engine/resource_maker.h"
 
 namespace qxhr {
@@ -63,16 +65,21 @@ class BandTest : public testing::Test {
   const uint8_t* intent_line_ = nullptr;
 };
 
-TEST_F(BandTest, DiffusedErrorsGoOnToTheNextLineAndStartAnewElsewhere) {
+TEST_F(BandTest, DiffusedLinesOfAnEvenToneComeOutAlikeInAnyOrder) {
   halftone_.ht_type = 6;
   Create();
   ASSERT_EQ(Start(), 0);
-  const auto tenth = Halftone(10), next = Halftone(11);
-  EXPECT_NE(next, tenth);
-  const auto eleventh_alone = Halftone(11);
-  EXPECT_NE(eleventh_alone, next);
-  EXPECT_EQ(Halftone(10), tenth);
-  EXPECT_EQ(Halftone(11), next);
+  std::fill(line_.begin(), line_.end(), 200);
+  const auto dots = [this](int32_t line) {
+    int count = 0;
+    for (const auto& ink : Halftone(line))
+      for (const uint8_t byte : ink) count += std::popcount(byte);
+    return count;
+  };
+  std::vector<int> in_order;
+  for (int32_t line = 0; line < 40; ++line) in_order.push_back(dots(line));
+  for (const int32_t line : {30, 31, 10, 20, 20, 39, 4})
+    EXPECT_NEAR(dots(line), in_order[static_cast<size_t>(line)], 8) << line;
 }
 
 TEST_F(BandTest, ErrorsDiffuseOnFourShapesOfDots) {
