@@ -225,9 +225,8 @@ Result InkModule::SetValue(uint32_t id, std::span<const int32_t> values) {
   TraceCall("VlSetValue");
   Trace(
       [&] { return MessageText("\t id = %s(%u)\n", ValueName(id), id) + ValueLines(values.data(), count); });
-  const int32_t answer = module_->SetValue(instance_, id, values.data(), count);
-  return Finish(answer,
-                answer ? MessageText("Ink consumption calculation set error (id=%u)\n", id) : std::string());
+  return Finish(module_->SetValue(instance_, id, values.data(), count),
+                "Ink consumption calculation set error (id=%u)\n", id);
 }
 
 Result InkModule::GetValue(uint32_t id, int32_t* values, int32_t* count) {
@@ -236,13 +235,15 @@ Result InkModule::GetValue(uint32_t id, int32_t* values, int32_t* count) {
   Trace([&] { return MessageText("\t id = %s(%u)\n", ValueName(id), id); });
   const int32_t answer = module_->GetValue(instance_, id, values, count);
   Trace([&] { return ValueLines(values, values ? std::min(room, *count) : *count); });
-  return Finish(answer,
-                answer ? MessageText("Ink consumption calculation get error (id=%u)\n", id) : std::string());
+  return Finish(answer, "Ink consumption calculation get error (id=%u)\n", id);
 }
 
-Result InkModule::Finish(int32_t answer, std::string_view failure) const {
+Result InkModule::Finish(int32_t answer, const char* format, uint32_t id) const {
   Trace([&] { return MessageText("\t return = %d\n\n", answer == 0 ? 0 : QXHR_ERR_INTERNAL); });
-  return answer == 0 ? 0 : LogFailure(trace_, kCallFailed, failure);
+  if (answer == 0) return 0;
+  char text[128];  // takes no memory: the code must reach the caller
+  FormatText(text, sizeof(text), format, id);
+  return LogFailure(trace_, kCallFailed, text);
 }
 
 void InkModule::TraceCall(const char* name) const {

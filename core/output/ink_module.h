@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <span>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "common/result.h"
@@ -57,8 +56,8 @@ class InkModule {
   Result EndPage();
   Result SetValue(uint32_t id, std::span<const int32_t> values);
   Result SetValue(uint32_t id, int32_t value) { return SetValue(id, {&value, 1}); }
-  // Traces what the module answered; a failure has its text logged.
-  Result Finish(int32_t answer, std::string_view failure) const;
+  // Traces what the module answered; a failure has its text logged. `format` is a literal that may name `id`.
+  Result Finish(int32_t answer, const char* format, uint32_t id = 0) const;
   void TraceCall(const char* name) const;
   // `text()` is made only where it is wanted.
   template <class Text>
