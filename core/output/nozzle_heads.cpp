@@ -43,14 +43,12 @@ Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool
     Close();
     count_ = count;
   }
-  for (Head& head : heads_) head.opened_last = false;
 
   for (int32_t i = 0; i < count; ++i) {
     Head& head = heads_[static_cast<size_t>(i)];
     head.owner = this;
     // In continuous printing the module opens no page for a job that it knows.
     if (continuous && !head.page_open) CloseHead(head);
-    head.opened_last = !head.page_open;
 
     NMIF_INIT_PARAM init = common;
     init.rasterOut = RasterOut;
@@ -62,14 +60,6 @@ Result NozzleHeads::StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool
     band_unit_ = init.bandHeight;
   }
   return count > 1 && band_unit_ <= 0 ? Result{QXHR_ERR_INTERNAL} | kFromOutput : 0;
-}
-
-void NozzleHeads::AbandonPage() {
-  for (Head& head : heads_) {
-    if (!std::exchange(head.opened_last, false)) continue;
-    EndPage(head);
-    CloseHead(head);
-  }
 }
 
 Result NozzleHeads::Feed(const BandBufferList& band, int32_t group_count) {

@@ -34,8 +34,6 @@ class NozzleHeads {
   // Opens a page on `count` heads; pages that are still open go on, and so does the count of their lines. All
   // are told what `common` says; what differs is filled in here. `continuous`: so the module was told.
   Result StartPage(int32_t count, const NMIF_INIT_PARAM& common, bool continuous);
-  // Ends what the last StartPage opened, as if it had not been called.
-  void AbandonPage();
 
   // Head h gets the first record of entry h. A single head gets all groups: their planes lie one after the
   // other. Lines that were left out are blank.
@@ -57,7 +55,6 @@ class NozzleHeads {
     NozzleHeads* owner = nullptr;
     void* handle = nullptr;
     bool page_open = false;
-    bool opened_last = false;        // by the last StartPage
     std::vector<uint8_t> collected;  // not sent yet
   };
 

@@ -51,12 +51,7 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   // Whatever can refuse the page is asked before the pages so far are touched.
   if (Result r = CheckPaperMode()) return r;
 
-  const int32_t head_count = HeadCount(store_.Reader());
   reordering_ = store_.IntOr(kParamHeadCount, 0) > 1;
-  const bool prints = PrintOn();
-  if (prints)
-    if (Result r = CheckHeads(head_count)) return r;
-
   if (reordering_) {
     const std::optional<int32_t> bits = store_.Int(kParamHalftoneBitsPerColor);
     if (!bits) return LogBadParam(trace_, kParamHalftoneBitsPerColor);
@@ -64,8 +59,9 @@ Result NozzleMapOutput::StartPage(HSCtrl& page, std::span<const int32_t> ink_cod
   }
   if (!store_.Int(kParamPrintResX) || !store_.Int(kParamPrintResY))
     return LogFailure(trace_, QXHR_ERR_INTERNAL, "IDS32_PRT_RES_X or IDS32_PRT_RES_Y Error!\n");
-  return prints ? OpenPage(page, ink_codes, plane_indices)
-                : OutputCtrl::StartPage(page, ink_codes, plane_indices);
+  if (!PrintOn()) return OutputCtrl::StartPage(page, ink_codes, plane_indices);
+  if (Result r = CheckHeads(HeadCount(store_.Reader()))) return r;
+  return OpenPage(page, ink_codes, plane_indices);
 }
 
 Result NozzleMapOutput::OpenPage(HSCtrl& page, std::span<const int32_t> ink_codes,
@@ -75,36 +71,32 @@ Result NozzleMapOutput::OpenPage(HSCtrl& page, std::span<const int32_t> ink_code
 
   const int32_t head_count = HeadCount(store_.Reader());
   const PassReorder::Format format = RowFormat(head_count, ink_codes.size());
-  const auto send_held = [this] { return spooler_->Release() && spooler_->WaitDrained(); };
-  bool goes_on = false;
-  bool lost = true;  // data of the pages so far, maybe a paper move
+  bool goes_on = false;  // the paper, with this page or without it
   const Result result = CatchAll([&]() -> Result {
     if (Result r = FinishLastPage(format)) return r;
-    lost = false;
     goes_on = heads_->HasOpenPage();
     // The page's commands come first, whatever the module sends for its start.
     spooler_->Hold();
     if (Result r = StartHeads(head_count, description)) return r;
-    if (Result r = OutputCtrl::StartPage(page, ink_codes, plane_indices)) return r;
-    lost = !send_held();
-    return lost ? QXHR_ERR_OUTPUT : QXHR_OK;
+    return OutputCtrl::StartPage(page, ink_codes, plane_indices);
   });
-  if (result == 0) {
+  // Without this page, the end of the one so far may be among what was held.
+  const bool sent = (result == 0 || goes_on) && spooler_->Release() && spooler_->WaitDrained();
+  if (sent && result == 0) {
     row_format_ = format;
     head_resolution_ = store_.IntOr(kParamPrintResY, 0);
     return 0;
   }
+  if (sent && heads_->HasOpenPage()) return result;
 
+  // Nobody knows where the paper stands: the next page gets new one.
   spooler_->Hold();
-  heads_->AbandonPage();
-  if (goes_on && !lost) lost = !send_held();  // the module ended the page so far before it began another one
+  heads_->EndPages();
+  heads_->Close();
   spooler_->DropHeld();
-  if (lost) heads_->Close();
-  if (!heads_->HasOpenPage()) {  // nobody knows where the paper stands: the next page gets new one
-    reorder_.Reset();
-    paper_ends_ = true;
-  }
-  return result;
+  reorder_.Reset();
+  paper_ends_ = true;
+  return result ? result : Result{QXHR_ERR_OUTPUT};
 }
 
 bool NozzleMapOutput::Interleaves() const { return store_.IntOr(kParamNozzleMapEngine, 0) == 1; }
@@ -114,6 +106,8 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
   const int32_t groups = page_->group_count;
   const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0);
   const bool goes_on = PaperGoesOn() && heads_->HasOpenPage();
+  const PassReorder::Format rows = RowFormat(head_count, 0);
+  const PassSplit* split = FindPassSplit(rows.bits_per_pixel, rows.resolution_x, rows.resolution_y);
   const struct {
     bool wrong;
     const char* text;
@@ -127,6 +121,9 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
        head_count, 0},
       {groups > 1 && (head_count > 1 || Interleaves()), "This print mode prints one output group, not %d\n",
        groups, 0},
+      {reordering_ && (!split || split->heads() != head_count),
+       "Rows of %d x %d dpi can't be split among this print mode's heads\n", rows.resolution_x,
+       rows.resolution_y},
       {goes_on && head_count != heads_->count(), "On continuous paper %d heads can't go on behind %d\n",
        head_count, heads_->count()},
       {goes_on && Interleaves() && PaperSource(store_.Reader()) != kRollPaper,

@@ -80,6 +80,7 @@ TEST(NozzleMapOutput, RefusesWhatItsHeadsCannotPrint) {
     std::vector<std::pair<int32_t, int32_t>> params;
     int32_t groups;
     const char* text;
+    Result result = QXHR_ERR_PARAM_OUTRANGE;
   } kCases[] = {
       {{{kParamHeadCount, 17}}, 1, "17 print heads: 1 to 16 can print\n"},
       {{{kParamHeadCount, -1}}, 1, "-1 print heads: 1 to 16 can print\n"},
@@ -91,6 +92,10 @@ TEST(NozzleMapOutput, RefusesWhatItsHeadsCannotPrint) {
        1,
        "An interleaving print mode prints with one head, not 2\n"},
       {{{kParamStackedLayerCount, 2}}, 2, "This print mode prints one output group, not 2\n"},
+      {{{kParamHeadCount, 4}, {kParamHalftoneBitsPerColor, 2}},
+       1,
+       "Rows of 720 x 720 dpi can't be split among this print mode's heads\n"},
+      {{{kParamHeadCount, 4}, {kParamHalftoneBitsPerColor, 4}}, 1, "", QXHR_ERR_MEMORY},
   };
   for (const auto& c : kCases) {
     OutputTestBench bench({IntParam(kParamNozzleMapEngine, 0)});
@@ -98,7 +103,7 @@ TEST(NozzleMapOutput, RefusesWhatItsHeadsCannotPrint) {
     bench.page.group_count = c.groups;
     bench.Open().StartJob();
     bench.taken.clear();
-    EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_PARAM_OUTRANGE));
+    EXPECT_EQ(bench.StartPage(), c.result);
     EXPECT_STREQ(bench.trace.logger()->last_error, c.text);
     EXPECT_TRUE(bench.taken.empty());
   }
@@ -318,6 +323,33 @@ TEST(NozzleMapOutput, ARollWhoseLastRowsTheHostRefusesEnds) {
   EXPECT_EQ(BytesOf(bench.taken), (std::vector<std::string>{"c7", "c8", "c14"}));
   EXPECT_EQ(bench.SendBand(0, 32), 0u);
   EXPECT_EQ(bench.nozzle_map().Calls().back().values[0], 0);
+}
+
+// The next page stands below the last one, unless nobody knows where that ended.
+TEST(NozzleMapOutput, ARollGoesOnUntilTheHostRefusesItsData) {
+  const struct {
+    const char* refused;
+    std::vector<std::string> next_start;
+  } kCases[] = {{"c14", {"c14"}}, {"\x1bi", {"c7", "c8", "c14"}}};
+  for (const auto& c : kCases) {
+    OutputTestBench bench;
+    bench.store.SetNumber(kParamBannerMode, 1);
+    OutputCtrl& output = bench.Open();
+    output.StartJob();
+    const auto print = [&] {
+      if (Result r = bench.StartPage()) return r;
+      const Result band = bench.SendBand(0, 8);
+      EXPECT_EQ(output.EndPage(1), 0u);
+      return band;
+    };
+    EXPECT_EQ(print(), 0u);
+    bench.refuse = c.refused;
+    EXPECT_EQ(print(), static_cast<Result>(QXHR_ERR_OUTPUT));
+    bench.refuse.clear();
+    bench.taken.clear();
+    EXPECT_EQ(bench.StartPage(), 0u);
+    EXPECT_EQ(BytesOf(bench.taken), c.next_start);
+  }
 }
 
 // The last row of the page before has waited for this one's.

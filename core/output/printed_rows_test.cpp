@@ -16,6 +16,7 @@ namespace {
 constexpr int32_t kLines = 400;
 constexpr int32_t kRowBytes = 8;
 constexpr uint8_t kColour = 0x4B;
+constexpr int32_t kInterleavingItem = 256;
 using Rows = std::vector<uint8_t>;  // kLines of them
 using Bands = std::vector<std::pair<int32_t, int32_t>>;
 
@@ -33,7 +34,8 @@ std::vector<ParamIDInfo> ModuleParams() {
 struct PaperBench : OutputTestBench {
   PaperBench() : OutputTestBench(ModuleParams()) {
     const std::string resource = folder().path() + "heads.nmr";
-    WriteNozzleContainer(resource, {{kSimpleTransformItem, SimpleTransformItem(16, 0, {{0, kColour, 0}})}});
+    WriteNozzleContainer(resource, {{kSimpleTransformItem, SimpleTransformItem(16, 0, {{0, kColour, 0}})},
+                                    {kInterleavingItem, InterleavedModel({{0, kColour, 0}}, 5, 3).Item()}});
     store.SetText(kParamNozzleMapResource, resource);
     store.SetText(kParamNozzleMapModule,
                   QXHR_LIB_DIR "/QXHR" + std::to_string(sizeof(void*) * 8) + "_NM39.so");
@@ -170,6 +172,34 @@ TEST(PrintedRows, OfFineResolutionsLieWhereTheyBelong) {
       }
     }
   }
+}
+
+// An interleaving head is set up when its page starts. The printer must know of the page by then, and hears
+// of the head once, also when the host refused the first try. On a roll, a refused set-up costs the paper.
+TEST(PrintedRows, ComeBehindThePagesCommands) {
+  const struct {
+    std::string refused, commands;
+  } kCases[] = {{"", "c3c4c14"}, {"c14", "c3c4c14"}, {"\x1b", "c7c8c14"}};
+  std::string set_up;
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.refused);
+    PaperBench bench;
+    bench.store.SetNumber(kParamNozzleMapEngine, 1);
+    bench.store.SetNumber(kParamBannerMode, 1);
+    bench.Open().StartJob();
+    if (!c.refused.empty()) {
+      bench.refuse = c.refused;
+      EXPECT_EQ(bench.StartPage(), static_cast<Result>(QXHR_ERR_OUTPUT));
+      bench.refuse.clear();
+    }
+    bench.taken.clear();
+    EXPECT_EQ(bench.StartPage(), 0u) << bench.trace.logger()->last_error;
+    std::string sent;
+    for (const PaperBench::Block& block : bench.taken) sent += block.bytes;
+    if (set_up.empty()) set_up = sent.substr(c.commands.size());
+    EXPECT_EQ(sent, c.commands + set_up);
+  }
+  EXPECT_FALSE(set_up.empty());
 }
 
 }  // namespace
