@@ -124,6 +124,12 @@ TEST(ParamStore, SelectsPrintModes) {
   EXPECT_EQ(store.message(), "PMI Error! : Set value(id = 512) failed.\n");
   EXPECT_EQ(store.Int(kParamPrintModeIndex), 1);
   EXPECT_EQ(Set(store, kParamThreadCount, {9}), 0u) << "mode 1 is in force again";
+
+  file.value_ids.push_back(kParamDsm);  // the file doesn't define it
+  for (PrintModeFile::Mode& mode : file.modes) mode.values.push_back(TdffIntsOf(kParamDsm, {1}));
+  const Store none(file);
+  EXPECT_EQ(none.created, Result{QXHR_ERR_INTERNAL});
+  EXPECT_EQ(none.message(), "PMI Error! : Set value(id = 939h) failed.\n");
 }
 
 TEST(ParamStore, TakesOverASecondPrintModeFile) {

@@ -22,10 +22,10 @@ bool Matches(int32_t condition, int64_t value) {
 
 std::vector<int64_t> Widen(const std::vector<int32_t>& values) { return {values.begin(), values.end()}; }
 
-// Name of a parameter for a message, or its identifier.
+// Name of a parameter for a message, or its identifier where the file defines none.
 std::string NameOf(const ParamTable& table, int32_t id) {
   const ParamEntry* entry = table.GetItem(id);
-  return entry ? entry->name : MessageText("%Xh", static_cast<unsigned>(id));
+  return entry && entry->id ? entry->name : MessageText("%Xh", static_cast<unsigned>(id));
 }
 
 }  // namespace
@@ -71,13 +71,13 @@ Result CPRTInfoSet::ApplyCustomDefinitions(int32_t mode) {
     if (!info.has_value) continue;
     if (StoreFromFile(info.id, info.value, true)) {
       message_ = MessageText("Initialize Custom Parameter Error! : Set default value(id = %s) failed.\n",
-                             entry->name.c_str());
+                             NameOf(*table_, info.id).c_str());
       return QXHR_ERR_FILE_DATA;
     }
     if (table_->ResetValue(info.id)) return QXHR_ERR_FILE_DATA;  // a refused default leaves the value
     if (StoreFromFile(info.id, info.value, false)) {
       message_ = MessageText("Initialize Custom Parameter Error! : Set value(id = %s) failed. \n",
-                             entry->name.c_str());
+                             NameOf(*table_, info.id).c_str());
       return QXHR_ERR_FILE_DATA;
     }
   }
@@ -93,9 +93,8 @@ Result CPRTInfoSet::ApplyModeValues(int32_t mode) {
   for (const TdffValue& value : values) {
     const int32_t id = value.tag;
     if (Result r = StoreFromFile(id, value, false)) {
-      if (r != QXHR_ERR_PARAM_OUTRANGE && r != QXHR_ERR_FILE_DATA) return r;
       message_ = MessageText("PMI Error! : Set value(id = %s) failed.\n", NameOf(*table_, id).c_str());
-      return QXHR_ERR_FILE_DATA;
+      return r == QXHR_ERR_PARAM_OUTRANGE ? Result{QXHR_ERR_FILE_DATA} : r;
     }
     if (Result r = StoreFromFile(id, value, true)) {
       message_ =
