@@ -39,6 +39,8 @@ void GreyReplacement(const uint8_t* rgb, uint8_t* inks) {
   inks[0] = static_cast<uint8_t>(black);
 }
 
+void BlackAlone(const uint8_t* grey, uint8_t* inks) { *inks = static_cast<uint8_t>(255 - *grey); }
+
 void SameInks(const uint8_t* cmyk, uint8_t* inks) {
   std::copy_n(cmyk, 3, inks + 1);
   inks[0] = cmyk[3];
@@ -74,7 +76,9 @@ ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
   const auto known = OZR_LookupInkSet(spec.output_type, 1, 0);
   if (!known) throw std::invalid_argument("the engine has no ink set " + std::to_string(spec.output_type));
   const InkSetDefinition& ink_set = *known;
-  const NodeInks of_rgb = spec.rgb_inks ? spec.rgb_inks : GreyReplacement,
+  const bool is_grey = spec.output_type == 0;
+  const NodeInks usual = is_grey ? BlackAlone : GreyReplacement,
+                 of_rgb = spec.rgb_inks ? spec.rgb_inks : usual,
                  of_cmyk = spec.cmyk_inks ? spec.cmyk_inks : SameInks;
   for (const auto& [id, table] :
        {std::pair(kRgbTable, TableOf(3, spec.nodes, ink_set.plane_list, of_rgb)),
@@ -109,6 +113,7 @@ ResourceMap MakeHalftoneSet(const HalftoneSetSpec& spec) {
       Numbered('h', 1 + *std::max_element(spec.halftone_types.begin(), spec.halftone_types.end()));
   text.media_names = Numbered('m', spec.media_count);
   text.document_types = Numbered('d', 1 + std::max(spec.rgb_intent, spec.cmyk_intent));
+  if (is_grey) text.mono_document_types = text.document_types;
   const auto id = [&](int32_t resource) { return std::to_string(resource + (spec.as_lists ? kLists : 0)); };
   for (const auto& [intent, table] :
        {std::pair(spec.rgb_intent, kRgbTable), std::pair(spec.cmyk_intent, kCmykTable)})
@@ -168,6 +173,20 @@ ResourceBytes MakeColorTable(const ColorTableSpec& table) {
     for (size_t axis = inputs; axis-- > 0; rest /= nodes)
       input[axis] = static_cast<uint8_t>(positions[rest % nodes]);
     table.inks(input, &data[node * table.ink_codes.size()]);
+  }
+
+  // Printers of black alone read this curve instead.
+  if (inputs == 3 && table.ink_codes == std::vector<uint8_t>{0}) {
+    container.AddTag(TagSignature("mdbg"))
+        ->SetValues(1, {number(table.double_gamma_0), number(table.double_gamma_255)});
+    CProfileRecord& greys = *container.AddTag(TagSignature("mlut"));
+    greys.SetValues(4, {static_cast<uint32_t>(nodes)});
+    greys.SetValues(5, {positions.begin(), positions.begin() + table.nodes});
+    for (size_t i = 0; i < nodes; ++i) {
+      const auto level = static_cast<uint8_t>(positions[i]);
+      const uint8_t grey[] = {level, level, level};
+      table.inks(grey, &greys.Field(6)[i]);
+    }
   }
   return container.Serialize();
 }

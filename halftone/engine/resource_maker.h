@@ -30,7 +30,8 @@ using NodeInks = std::function<void(const uint8_t* inputs, uint8_t* inks)>;
 // A row of the named-id text stands for every combination of these; the engine asks for one by the values of
 // OZR_CPR_HALFTONE.
 struct HalftoneSetSpec {
-  int32_t output_type = 1;  // the engine's ink set; 1 has four inks
+  // The engine's ink set: 1 has four inks; 0 is black alone, which prints greys and leaves colours white.
+  int32_t output_type = 1;
   std::vector<std::array<int32_t, 2>> resolutions = {{600, 600}};
   std::vector<int32_t> halftone_types = {3, 5, 6};  // screening, two error diffusions
   std::vector<int32_t> bits = {1, 2};
