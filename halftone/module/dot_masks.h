@@ -40,7 +40,7 @@ inline uint8_t* OutputRow(const HTIF_DO_OUTPUT& output, size_t ink, int32_t line
 
 class DotMasks {
  public:
-  void StartPage(const DotRules& rules, const LineFormat& format);
+  void StartPage(const DotRules& rules, const LineFormat& format, bool in_layers);
 
   // Masks the rows of one call, `bits` a dot. Ink amounts (8 bits) obey the channels alone.
   void Apply(const LinePair& lines, const HTIF_DO_OUTPUT& rows, int32_t bits);
@@ -50,7 +50,7 @@ class DotMasks {
 
   std::vector<DotRule> rules_;
   int32_t width_ = 0;             // dots of a row
-  std::vector<int32_t> columns_;  // the image's, by dot; empty: the same
+  std::vector<int32_t> columns_;  // of the planes' lines, by dot; empty: the same
   std::vector<uint8_t> marks_;    // of a line, by dot
   std::vector<uint8_t> mask_;     // laid out like a row
 };

@@ -129,6 +129,29 @@ TEST(DotMasks, LinesByHand) {
   }
 }
 
+// Three pixels make five dots. What stands before the clip belongs to the picture beside it.
+TEST(DotMasks, AClipThatBeginsBetweenTwoDotsKeepsTheFirst) {
+  struct Case {
+    int32_t x_offset;  // of the host's rows
+    std::vector<uint8_t> marks, dots;
+  };
+  for (const Case& c :
+       {Case{0, {0, 1, 0, 1}, {0, 1, 1, 0, 0, 1}}, Case{1, {1, 0, 1, 0}, {0, 1, 1, 0, 1, 1}}}) {
+    SCOPED_TRACE(c.x_offset);
+    HalftoneHost host(4, 1);
+    host.image.image_res_x = 400;
+    host.AddChannel(c.marks, 1);
+    host.OpenPage(6);
+    const auto black = Flat(4, 1, {0, 0, 0});
+    HTIF_DO_PARAM band = host.Band(black, 0, 1);
+    band.xOffset = c.x_offset;
+    band.clipRect.left = 1;
+    host.Halftone(band);
+    EXPECT_EQ(host.Flush(), 1);
+    EXPECT_EQ(host.page.inks[3], c.dots);
+  }
+}
+
 // Ink planes as wide as the print, beside a plane of half the resolution.
 TEST(DotMasks, PlanesHaveTheirOwnResolution) {
   constexpr int32_t kPrintWide = 7;

@@ -48,12 +48,13 @@ const BANDBMP_INFO2* MarkPlane::In(const HTIF_DO_PARAM& band) const {
 
 // ---- Lines of one kind
 
-void LinePair::Planes::Open(const LineFormat& planes, int32_t pixels, int32_t per_columns, bool allocates) {
+void LinePair::Planes::Open(const LineFormat& planes, bool allocates, int32_t pixels, int32_t per_columns) {
   format = planes;
   const auto width = static_cast<size_t>(format.line_width());
-  columns.resize(pixels == per_columns ? 0 : width + 1);  // an offset band may round up
+  const bool same = format.ratio == 100 && pixels == per_columns;
+  columns.resize(same ? 0 : width + 1);  // an offset band may round up
   for (size_t i = 0; i < columns.size(); ++i)
-    columns[i] = static_cast<int32_t>(static_cast<int64_t>(i) * pixels / per_columns);
+    columns[i] = static_cast<int32_t>(static_cast<int64_t>(i) * 100 / format.ratio * pixels / per_columns);
   blank_row.assign(width * static_cast<size_t>(format.pixel_step), format.blank);
   if (allocates) own_memory = std::make_unique_for_overwrite<uint8_t[]>(static_cast<size_t>(pair_bytes()));
   memory = own_memory.get();
@@ -99,8 +100,13 @@ void LinePair::Planes::Take(int32_t line, int32_t plane, const uint8_t* row, int
     CopySamples(to, step, row + static_cast<ptrdiff_t>(from) * row_step, row_step, end - first);
   } else {
     const int32_t* column = &columns[static_cast<size_t>(format.Scaled(from))];
-    for (int32_t i = first; i < end; ++i, ++column, to += step)
-      *to = row[static_cast<ptrdiff_t>(*column) * row_step];
+    int32_t i = first;
+    if (!source.before_clip) {  // its first pixel, whatever the dot's own column
+      const int32_t pixel = columns[static_cast<size_t>(ScaledUp(from, format.ratio))];
+      *to = row[static_cast<ptrdiff_t>(pixel) * row_step];
+      ++i, ++column, to += step;
+    }
+    for (; i < end; ++i, ++column, to += step) *to = row[static_cast<ptrdiff_t>(*column) * row_step];
   }
   FillSamples(copy, step, end, width, format.blank);
   // The engine halves whole pairs of columns: the last one of an odd line counts twice.
@@ -111,21 +117,21 @@ void LinePair::Planes::Take(int32_t line, int32_t plane, const uint8_t* row, int
 
 void LinePair::StartPage(const LineFormat& format, std::span<const MarkPlane> marks) {
   EndPage();
-  colours_.Open(format, 100, format.ratio, !in_layers_);
+  colours_.Open(format, !in_layers_);
   LineFormat single = format;
   single.changes_inks = false;
   single.channel_count = 1;
   single.blank = 0;
   single.pixel_step = format.intent_step;
-  intents_.Open(single, 100, format.ratio, !in_layers_);
+  intents_.Open(single, !in_layers_);
 
   single.pixel_step = 1;
-  single.ratio = 100;
+  if (in_layers_) single.ratio = 100;
   single.half = false;
   marks_.assign(marks.begin(), marks.end());
   for (const MarkPlane& mark : marks) {
     single.blank = mark.blank;
-    mark_lines_.emplace_back().Open(single, mark.pixels, mark.columns, !in_layers_);
+    mark_lines_.emplace_back().Open(single, !in_layers_, mark.pixels, mark.columns);
   }
 }
 
@@ -196,11 +202,14 @@ void LinePair::TakeLine(const HTIF_DO_PARAM& band, int64_t line, const Source& s
     if (format.positions[i] >= 0 && band.inputData[i])
       colours_.Take(kept_, format.positions[i], row(band.inputData[i], band.yOffset, band.bpl),
                     format.host_step, source);
+  // Planes of their own may begin with the clip.
+  Source types = source;
+  types.before_clip = std::ranges::count(band.inputData, band.intentData) > 0;
   if (format.intent_step > 0 && band.intentData && band.intentBpl != 0)
     intents_.Take(kept_, 0, row(band.intentData, band.yOffset, band.intentBpl),
-                  std::max(band.intentPixelBytes, 1), source);
+                  std::max(band.intentPixelBytes, 1), types);
 
-  const Source copied{source.clip, source.x_offset, false};
+  const Source copied{source.clip, source.x_offset, false, false};
   for (size_t i = 0; i < marks_.size(); ++i)
     if (const BANDBMP_INFO2* plane = marks_[i].In(band))
       mark_lines_[i].Take(kept_, 0,

@@ -45,8 +45,8 @@ struct LineFormat {
   bool operator==(const LineFormat&) const = default;
 };
 
-// A plane of the page that the engine never sees. Its lines are always copied, a byte for every column of the
-// image.
+// A plane of the page that the engine never sees. Its lines are always copied, a byte for every scaled
+// column, in layers for every column of the image.
 struct MarkPlane {
   bool switches = false;   // one of the band's switching images, else of its conversion channels
   int32_t number = 0;      // among these
@@ -104,12 +104,13 @@ class LinePair {
   }
 
  private:
-  // How a band's rows are read: the columns to take, the page column where rows begin, and whether the engine
-  // may read the host's memory.
+  // How a band's rows are read: the columns to take, the page column where rows begin, whether the engine may
+  // read the host's memory, and whether the clip's first dot may come from the pixel before the clip.
   struct Source {
     Span clip;
     int32_t x_offset;
     bool direct;
+    bool before_clip = true;
   };
 
   // Both lines of planes that are read alike: every row is blank, the host's own or a copy.
@@ -121,8 +122,8 @@ class LinePair {
     uint8_t* memory = nullptr;                               // for copies; most bands touch one line of it
     std::array<const uint8_t*, kLines * kMaxPlanes> rows{};  // of line 0, then of line 1
 
-    // `pixels` of the host's rows for so many `columns` here.
-    void Open(const LineFormat& planes, int32_t pixels, int32_t per_columns, bool allocates);
+    // The host's rows have `pixels` for so many columns of the image.
+    void Open(const LineFormat& planes, bool allocates, int32_t pixels = 1, int32_t per_columns = 1);
     int64_t pair_bytes() const { return kLines * format.line_bytes(); }
     void Lend(uint8_t* lent, int64_t bytes);
     uint8_t* Copy(int32_t line, int32_t plane) const;

@@ -100,6 +100,23 @@ TEST(HalftoneModule, ScaledPixelsLandWhereTheyBelong) {
   }
 }
 
+TEST(HalftoneModule, BlackAloneKeepsTheTonesOfGreys) {
+  constexpr int32_t kTones = 16, kSide = 16;
+  HalftoneHost host(kTones * kSide, kSide, MakeHalftoneSet({.output_type = 0}));
+  host.Set(kParamOutputType, 0);
+  host.inks = {200};
+  host.conversion.p_out_ink_code = host.inks.data();
+  host.conversion.out_ink_num = 1;
+  for (const int32_t id : {kParamSourceInksetAll, kParamPrintInksetAll}) host.SetList(id, host.inks);
+  std::vector<uint8_t> ramp;
+  for (int32_t i = 0; i < kTones * kSide * kSide; ++i)
+    ramp.insert(ramp.end(), 3, static_cast<uint8_t>(i / kSide % kTones * 17));
+  const InkPage& page = host.Print(ramp, {kSide});
+  for (int32_t tone = 0; tone < kTones; ++tone)
+    EXPECT_NEAR(page.Count(0, {tone * kSide, 0, (tone + 1) * kSide, kSide}), 256 - tone * 256 / 15, 1)
+        << tone;
+}
+
 TEST(HalftoneModule, LinesComeInPairsAndAnOddOneWaits) {
   HalftoneHost host(16, 10);
   const auto black = Flat(16, 10, {0, 0, 0});
@@ -206,6 +223,31 @@ TEST(LinePair, KeepsALineInTheBuffersOfTheBand) {
   EXPECT_EQ(colours[6], 3);
   EXPECT_EQ(lines.Call().intent_data[0], intents);
   EXPECT_EQ(intents[2], 6);
+}
+
+// Three dots for two pixels: the second dot has the colour of the first pixel, which lies before the clip. An
+// image of object types may have no memory there.
+TEST(LinePair, ReadsObjectTypesOfTheClipAlone) {
+  LineFormat format;
+  format.width = 4;
+  format.ratio = 150;
+  format.intent_step = format.channel_count = 1;
+  format.positions = {0};
+  uint8_t colours[] = {1, 2, 3, 4}, types[] = {5, 6, 7, 8};
+  for (uint8_t* plane : {types, colours}) {  // the second time they are a channel of the picture
+    HTIF_DO_PARAM band{};
+    band.inputData[0] = colours;
+    band.inputChNum = 1;
+    band.intentData = plane;
+    band.intentBpl = 4;
+    band.yExpand = 100;
+    band.clipRect = {1, 0, 4, 1};
+    LinePair lines;
+    lines.StartPage(format, {});
+    lines.Gather(band, false, nullptr);
+    EXPECT_EQ(lines.Call().input_buffer[0][1], 1);
+    EXPECT_EQ(lines.Call().intent_data[0][1], plane == types ? 6 : 1);
+  }
 }
 
 TEST(HalftoneModule, ObjectTypesChooseFixedInks) {
