@@ -58,7 +58,8 @@ enum ParamId {
   kParamPathSr = 293,
   kParamPathTm = 294,
   kParamPathTr = 295,
-  kParamSupportedResolutions = 297, /* pairs x, y */
+  kParamSupportedResolutions = 297, /* pairs x, y. List those alone whose scale to the printer's is a whole
+                                       number of tenths: it is cut, and 720 dpi get 4 % too narrow on 1200 */
   kParamSupportedDataTypes2 = 298,  /* may be absent */
   kParamImageDumpRoot = 299,        /* its presence turns the image dumps on */
   kParamSpoolBufferSize = 300,      /* megabytes; 0: no callback thread */
