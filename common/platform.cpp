@@ -26,6 +26,7 @@ void SharedLibrary::Close() {
 void* SharedLibrary::Find(const char* name) const { return handle_ ? dlsym(handle_, name) : nullptr; }
 
 void Workers::EndThreads() {
+  LeaveThreadsToParent();
   for (const auto& thread : threads_) {
     thread->state = kQuit;
     thread->state.notify_one();
@@ -53,7 +54,17 @@ Result Workers::Run(int count, const std::function<Result(int)>& work) {
   return failed == results_.end() ? 0 : *failed;
 }
 
+// A forked process has the handles without the threads: they can be neither joined nor detached, so they stay
+// as they are.
+void Workers::LeaveThreadsToParent() {
+  const int process = getpid();
+  if (std::exchange(process_, process) == process) return;
+  for (auto& thread : threads_) static_cast<void>(thread.release());
+  threads_.clear();
+}
+
 void Workers::StartThreads(size_t count) {
+  LeaveThreadsToParent();
   try {
     while (threads_.size() < count) {
       auto started = std::make_unique<Thread>();

@@ -43,7 +43,7 @@ class SharedLibrary {
 constexpr int32_t kMaxThreads = 16;  // of a crew
 
 // A crew of threads that work on one thing at a time; the caller's thread is one of them. The others start
-// when a run first needs them and sleep between two runs.
+// when a run first needs them and sleep between two runs. A process that is forked then starts its own.
 class Workers {
  public:
   Workers() = default;
@@ -75,11 +75,13 @@ class Workers {
     std::atomic<int> state{kIdle};
     std::thread thread;
   };
+  void LeaveThreadsToParent();
   void StartThreads(size_t count);
   void Serve(Thread& self, size_t index);
   void RunOne(size_t index);
 
   int32_t count_ = 1;
+  int process_ = 0;                               // that the threads belong to
   std::vector<std::unique_ptr<Thread>> threads_;  // thread i - 1 runs index i
   const std::function<Result(int)>* work_ = nullptr;
   std::vector<Result> results_;

@@ -2,6 +2,8 @@
 // nothing stays behind.
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <filesystem>
@@ -211,6 +213,32 @@ TEST(Hosts, AFailedInkEstimateKeepsNothingFromPrinting) {
   }
   EXPECT_TRUE(host.commands == first);
   EXPECT_TRUE(host.commands == without.commands);
+}
+
+// Whether the work of a child that the host forks succeeds, within a minute.
+template <class Work>
+bool ChildDoes(const Work& work) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    [&]() noexcept { _exit(work() ? 0 : 1); }();
+  }
+  int status = -1;
+  return waitpid(child, &status, 0) == child && status == 0;
+}
+
+TEST(Hosts, CanForkBetweenJobs) {
+  SampleHost host({.mode = kMode, .threads = 4, .ring_megabytes = 1});
+  host.Print(Picture());
+  const std::vector<uint8_t> first = host.commands;
+  const auto prints = [&] { return host.Print(Picture()), host.commands == first; };
+  const auto leaves = [&] { return QXHR_DeleteInstance(host.instance) == 0; };
+  // Neither the thread sanitizer nor qemu lets a child start threads.
+#if !defined(__SANITIZE_THREAD__) && !defined(__i386__)
+  EXPECT_TRUE(ChildDoes([&] { return prints() && leaves(); }));
+#endif
+  EXPECT_TRUE(ChildDoes(leaves));
+  EXPECT_TRUE(prints());
 }
 
 TEST(Hosts, InstancesSideBySidePrintAsAlone) {
