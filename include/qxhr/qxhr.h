@@ -245,8 +245,11 @@ QXHR_EXPORT uint32_t QXHR_DoRepeat(QxhrInstance* handle);
 QXHR_EXPORT uint32_t QXHR_EndRepeatMode(QxhrInstance* handle);
 
 /* Parameters by public identifier; counts are elements. A null buffer asks for the count. Nothing can be
-   set while a page is open. The identifiers come with the printer: on the sample printer 102 selects the
-   print mode, one of those that QXHR_EnumPmIndex tells.
+   set while a page is open. The identifiers come with the printer; on the sample printer:
+
+     102  the print mode, one of those that QXHR_EnumPmIndex tells
+     309  1 for continuous paper, which goes on behind a page; 0 for sheets
+     307  3 for a roll: interleaving print modes need it, too, for pages that go on
 
    A calibration is for RGB or for CMYK: a page with a picture of the other kind can't start. */
 QXHR_EXPORT uint32_t QXHR_GetValue(QxhrInstance* handle, int32_t param_id, void* p_value,
