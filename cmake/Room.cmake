@@ -2,20 +2,26 @@
 
 if(CMAKE_SIZEOF_VOID_P EQUAL 4)
   set(QXHR_I386 ON)
+  # Rounds as x86-64 does, and serves old hosts, whose stack is aligned to 4 bytes alone.
+  set(i386_options -msse2 -mfpmath=sse -mstackrealign)
 endif()
 
-# Newer compilers warn of more, at times wrongly. That is for whoever works on the engine, not for who builds it.
+# Newer compilers and other optimisation warn of more, at times wrongly. That is for whoever works on the engine, not
+# for who builds it: the presets turn it on.
+option(QXHR_WARNINGS_ARE_ERRORS "Stop at warnings of the compilers that were tried" OFF)
 set(last_tried_GNU 12)
 set(last_tried_Clang 14)
-if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS_EQUAL "${last_tried_${CMAKE_CXX_COMPILER_ID}}.99")
+if(QXHR_WARNINGS_ARE_ERRORS AND
+    CMAKE_CXX_COMPILER_VERSION VERSION_LESS_EQUAL "${last_tried_${CMAKE_CXX_COMPILER_ID}}.99")
   set(warnings_are_errors -Werror)
 endif()
 
 add_library(qxhr_flags INTERFACE)
 target_include_directories(qxhr_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
-target_compile_definitions(qxhr_flags INTERFACE _FILE_OFFSET_BITS=64)  # i386 opens files on large disks, too
+# On i386, too, files may lie on large disks and dates after January 2038.
+target_compile_definitions(qxhr_flags INTERFACE _FILE_OFFSET_BITS=64 _TIME_BITS=64)
 target_compile_options(qxhr_flags INTERFACE
-  -Wall -Wextra -Wshadow ${warnings_are_errors}
+  -Wall -Wextra -Wshadow ${warnings_are_errors} ${i386_options}
   -fvisibility=hidden -fvisibility-inlines-hidden
   -ffp-contract=off                                  # printed bytes depend on every rounding
   $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>          # else dlclose leaves a module loaded
