@@ -39,9 +39,9 @@ TEST(Vsl3, ThePrinterMakesTheSameDots) {
     SampleMode mode;
     std::array<int, 4> rgb;
     Dots dots;
-  } kCases[] = {{{}, {128, 128, 128}, {900, 900, 900, 1462}},
+  } kCases[] = {{{}, {128, 128, 128}, {820, 820, 820, 1526}},
                 {{}, {200, 60, 30}, {595, 3036, 3566, 338}},
-                {kTwoLayers, {128, 128, 128}, {900, 900, 900, 1462}}};
+                {kTwoLayers, {128, 128, 128}, {820, 820, 820, 1526}}};
   for (const auto& c : kCases) {
     SampleHost host({.mode = c.mode, .spool_type = QXHR_SPOOL_VSL3});
     const PrintedPage page = host.Print(Flat(64, c.rgb, 3));

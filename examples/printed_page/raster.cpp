@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "qxhr/table_block.h"
 
@@ -135,22 +136,29 @@ std::vector<uint8_t> VslRaster::Levels(const Line& line) const {
   return levels;
 }
 
-// The nodes around the pixel, each by its nearness.
+// From the node below the pixel to the one above, along the axes in the order in which the pixel lies far on
+// them: so greys are made of greys.
 void VslRaster::Mix(const Colours& colours, const uint8_t* pixel, size_t inputs, uint8_t* levels) const {
   const BlockColours& table = colours.nodes;
+  std::vector<std::pair<double, size_t>> axes;  // how far, and how many nodes the next one lies behind
+  size_t node = 0;
+  for (size_t axis = 0; axis < inputs; ++axis) {
+    const double place = colours.places[pixel[axis]];
+    const auto low = static_cast<size_t>(place);
+    for (auto& [far, step] : axes) step *= table.nodes;
+    axes.emplace_back(place - static_cast<double>(low), 1);
+    node = node * table.nodes + low;
+  }
+  std::ranges::sort(axes, std::greater());
+  axes.emplace_back(0, 0);
+
   std::vector<double> mixed(inks_.size());
-  for (uint32_t corner = 0; corner < 1u << inputs; ++corner) {
-    double weight = 1;
-    size_t node = 0;
-    for (size_t axis = 0; axis < inputs; ++axis) {
-      const double place = colours.places[pixel[axis]];
-      const auto low = static_cast<uint32_t>(place);
-      const uint32_t up = corner >> axis & 1;
-      weight *= up ? place - low : 1 - (place - low);
-      node = node * table.nodes + std::min(low + up, table.nodes - 1);
-    }
-    if (weight == 0) continue;
-    for (size_t i = 0; i < mixed.size(); ++i) mixed[i] += weight * table.values.at(node * table.inks + i);
+  double left = 1;
+  for (const auto& [far, step] : axes) {
+    for (size_t i = 0; left > far && i < mixed.size(); ++i)
+      mixed[i] += (left - far) * table.values.at(node * table.inks + i);
+    left = far;
+    node += step;
   }
   const double unit = table.element_size == 2 ? 256 : 1;
   for (size_t i = 0; i < mixed.size(); ++i) levels[i] = static_cast<uint8_t>(std::lround(mixed[i] / unit));
