@@ -107,7 +107,6 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
   const int32_t layers = store_.IntOr(kParamStackedLayerCount, 0);
   const bool goes_on = PaperGoesOn() && heads_->HasOpenPage();
   const PassReorder::Format rows = RowFormat(head_count, 0);
-  const PassSplit* split = FindPassSplit(rows.bits_per_pixel, rows.resolution_x, rows.resolution_y);
   const struct {
     bool wrong;
     const char* text;
@@ -121,9 +120,8 @@ Result NozzleMapOutput::CheckHeads(int32_t head_count) const {
        head_count, 0},
       {groups > 1 && (head_count > 1 || Interleaves()), "This print mode prints one output group, not %d\n",
        groups, 0},
-      {reordering_ && (!split || split->heads() != head_count),
-       "Rows of %d x %d dpi can't be split among this print mode's heads\n", rows.resolution_x,
-       rows.resolution_y},
+      {reordering_ && !rows.Split(), "Rows of %d x %d dpi can't be split among this print mode's heads\n",
+       rows.resolution_x, rows.resolution_y},
       {goes_on && head_count != heads_->count(), "On continuous paper %d heads can't go on behind %d\n",
        head_count, heads_->count()},
       {goes_on && Interleaves() && PaperSource(store_.Reader()) != kRollPaper,

@@ -46,11 +46,15 @@ const PassSplit* FindPassSplit(int32_t ways_x, int32_t ways_y) {
   return Find([&](const PassSplit& split) { return split.ways_x == ways_x && split.ways_y == ways_y; });
 }
 
+const PassSplit* PassReorder::Format::Split() const {
+  const PassSplit* split = FindPassSplit(bits_per_pixel, resolution_x, resolution_y);
+  return split && split->heads() == heads ? split : nullptr;
+}
+
 Result PassReorder::SetUp(const Format& format) {
   Reset();
-  const PassSplit* split = FindPassSplit(format.bits_per_pixel, format.resolution_x, format.resolution_y);
-  if (!split || split->heads() != format.heads || format.width <= 0 || format.ink_count <= 0)
-    return QXHR_ERR_PARAM;
+  const PassSplit* split = format.Split();
+  if (!split || format.width <= 0 || format.ink_count <= 0) return QXHR_ERR_PARAM;
 
   format_ = format;
   padded_bytes_ = FourAligned(DivideUp(format.width * format.bits_per_pixel, 8));

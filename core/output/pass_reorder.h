@@ -40,6 +40,8 @@ class PassReorder {
     int32_t line_bytes = 0;  // of one ink
     int32_t heads = 0;
     bool operator==(const Format&) const = default;
+
+    const PassSplit* Split() const;  // null: the heads can't share such rows
   };
 
   explicit PassReorder(Workers& workers) : workers_(workers) {}

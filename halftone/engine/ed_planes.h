@@ -1,6 +1,6 @@
 // The error-diffused inks of a job: their kernels, their threshold tables and the errors that go from line to
-// line. A page starts them with noise. Lines that don't follow the last ones are halftoned twice: first for
-// errors that suit them.
+// line. A page starts them with noise. Lines further down that don't follow the last ones are halftoned
+// twice: first for errors that suit them.
 #pragma once
 
 #include <cstdint>

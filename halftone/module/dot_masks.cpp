@@ -136,16 +136,15 @@ DotRules ReadDotRules(const JobInput& job) {
                       MessageText("HT: more than %d conversion channels and switching images", kMostPlanes));
 }
 
-void DotMasks::StartPage(const DotRules& rules, const LineFormat& format, bool in_layers) {
+void DotMasks::StartPage(const DotRules& rules, const LineFormat& format, int32_t mark_ratio) {
   rules_ = rules.rules;
   columns_.clear();
   if (rules_.empty()) return;
   const int32_t dots = format.dots();
-  const int32_t ratio = in_layers ? format.ratio : 100;  // else the lines are scaled
   if (dots != format.width) columns_.resize(static_cast<size_t>(dots));
   for (int32_t i = 0; i < static_cast<int32_t>(columns_.size()); ++i)
     columns_[static_cast<size_t>(i)] =
-        format.half ? 2 * i : static_cast<int32_t>(int64_t{i / format.expansion} * 100 / ratio);
+        format.half ? 2 * i : static_cast<int32_t>(int64_t{i / format.expansion} * mark_ratio / format.ratio);
   marks_.resize(static_cast<size_t>(dots) + kStep);
   mask_.resize(marks_.size());
   width_ = dots;

@@ -40,7 +40,7 @@ inline uint8_t* OutputRow(const HTIF_DO_OUTPUT& output, size_t ink, int32_t line
 
 class DotMasks {
  public:
-  void StartPage(const DotRules& rules, const LineFormat& format, bool in_layers);
+  void StartPage(const DotRules& rules, const LineFormat& format, int32_t mark_ratio);
 
   // Masks the rows of one call, `bits` a dot. Ink amounts (8 bits) obey the channels alone.
   void Apply(const LinePair& lines, const HTIF_DO_OUTPUT& rows, int32_t bits);

@@ -101,7 +101,7 @@ Result HtModule::StartPage() {
   CheckEngine(engine_->StartPage());
   try {
     lines_.StartPage(records_.lines, dot_rules_.planes);
-    masks_.StartPage(dot_rules_, records_.lines, lines_.in_layers());
+    masks_.StartPage(dot_rules_, records_.lines, lines_.mark_ratio());
   } catch (const std::bad_alloc&) {
     lines_.EndPage();
     throw QxhrException(QXHR_ERR_MEMORY, "HT: memory alloc error");

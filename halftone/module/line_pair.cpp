@@ -100,13 +100,9 @@ void LinePair::Planes::Take(int32_t line, int32_t plane, const uint8_t* row, int
     CopySamples(to, step, row + static_cast<ptrdiff_t>(from) * row_step, row_step, end - first);
   } else {
     const int32_t* column = &columns[static_cast<size_t>(format.Scaled(from))];
-    int32_t i = first;
-    if (!source.before_clip) {  // its first pixel, whatever the dot's own column
-      const int32_t pixel = columns[static_cast<size_t>(ScaledUp(from, format.ratio))];
-      *to = row[static_cast<ptrdiff_t>(pixel) * row_step];
-      ++i, ++column, to += step;
-    }
-    for (; i < end; ++i, ++column, to += step) *to = row[static_cast<ptrdiff_t>(*column) * row_step];
+    const int32_t least = source.before_clip ? 0 : columns[static_cast<size_t>(ScaledUp(from, format.ratio))];
+    for (int32_t i = first; i < end; ++i, ++column, to += step)
+      *to = row[static_cast<ptrdiff_t>(std::max(*column, least)) * row_step];
   }
   FillSamples(copy, step, end, width, format.blank);
   // The engine halves whole pairs of columns: the last one of an odd line counts twice.
@@ -126,7 +122,7 @@ void LinePair::StartPage(const LineFormat& format, std::span<const MarkPlane> ma
   intents_.Open(single, !in_layers_);
 
   single.pixel_step = 1;
-  if (in_layers_) single.ratio = 100;
+  single.ratio = mark_ratio();
   single.half = false;
   marks_.assign(marks.begin(), marks.end());
   for (const MarkPlane& mark : marks) {
@@ -204,7 +200,8 @@ void LinePair::TakeLine(const HTIF_DO_PARAM& band, int64_t line, const Source& s
                     format.host_step, source);
   // Planes of their own may begin with the clip.
   Source types = source;
-  types.before_clip = std::ranges::count(band.inputData, band.intentData) > 0;
+  types.before_clip =
+      std::ranges::count(std::span(band.inputData).first(BandChannels(band)), band.intentData) > 0;
   if (format.intent_step > 0 && band.intentData && band.intentBpl != 0)
     intents_.Take(kept_, 0, row(band.intentData, band.yOffset, band.intentBpl),
                   std::max(band.intentPixelBytes, 1), types);

@@ -92,6 +92,7 @@ class LinePair {
   void TakeOver(const HTIF_DO_PARAM& band);
 
   ConvertCall Call() const;  // valid until the band call ends
+  int32_t mark_ratio() const { return in_layers_ ? 100 : colours_.format.ratio; }  // as LineFormat::ratio
   // A line of a plane that the engine never sees; null when the band lacks the plane.
   const uint8_t* Mark(size_t plane, int32_t line) const {
     return mark_lines_[plane].rows[static_cast<size_t>(line)];
