@@ -99,10 +99,14 @@ void LinePair::Planes::Take(int32_t line, int32_t plane, const uint8_t* row, int
   if (columns.empty()) {
     CopySamples(to, step, row + static_cast<ptrdiff_t>(from) * row_step, row_step, end - first);
   } else {
+    const auto take = [&](int32_t pixel) {
+      *to = row[static_cast<ptrdiff_t>(pixel) * row_step];
+      to += step;
+    };
     const int32_t* column = &columns[static_cast<size_t>(format.Scaled(from))];
-    const int32_t least = source.before_clip ? 0 : columns[static_cast<size_t>(ScaledUp(from, format.ratio))];
-    for (int32_t i = first; i < end; ++i, ++column, to += step)
-      *to = row[static_cast<ptrdiff_t>(std::max(*column, least)) * row_step];
+    int32_t i = 0;
+    if (!source.before_clip) take(columns[static_cast<size_t>(ScaledUp(from, format.ratio))]), ++i;
+    for (; i < end - first; ++i) take(column[i]);
   }
   FillSamples(copy, step, end, width, format.blank);
   // The engine halves whole pairs of columns: the last one of an odd line counts twice.
