@@ -141,7 +141,8 @@ void DotMasks::StartPage(const DotRules& rules, const LineFormat& format, int32_
   columns_.clear();
   if (rules_.empty()) return;
   const int32_t dots = format.dots();
-  if (dots != format.width) columns_.resize(static_cast<size_t>(dots));
+  if (format.half || format.expansion > 1 || format.ratio != mark_ratio)
+    columns_.resize(static_cast<size_t>(dots));
   for (int32_t i = 0; i < static_cast<int32_t>(columns_.size()); ++i)
     columns_[static_cast<size_t>(i)] =
         format.half ? 2 * i : static_cast<int32_t>(int64_t{i / format.expansion} * mark_ratio / format.ratio);
