@@ -136,8 +136,8 @@ std::vector<uint8_t> VslRaster::Levels(const Line& line) const {
   return levels;
 }
 
-// Of the nodes on a way from the one below the pixel to the one above it: first along the axis on which the
-// pixel lies furthest up. So greys are made of greys alone.
+// Mixes the nodes on a way from the one below the pixel to the one above it, first along the axis on which
+// the pixel lies furthest up. So greys are made of greys alone.
 void VslRaster::Mix(const Colours& colours, const uint8_t* pixel, size_t inputs, uint8_t* levels) const {
   const BlockColours& table = colours.nodes;
   std::vector<std::pair<double, size_t>> axes;  // how far, and how many nodes the next one lies behind
