@@ -81,7 +81,10 @@ Result NozzleMapOutput::OpenPage(HSCtrl& page, std::span<const int32_t> ink_code
     return OutputCtrl::StartPage(page, ink_codes, plane_indices);
   });
   // Without this page, the end of the one so far may be among what was held.
-  const bool sent = (result == 0 || goes_on) && spooler_->Release() && spooler_->WaitDrained();
+  const auto send_held = [&] {
+    return spooler_->Release() && spooler_->WaitDrained() ? QXHR_OK : QXHR_ERR_OUTPUT;
+  };
+  const bool sent = (result == 0 || goes_on) && CatchAll(send_held) == 0;
   if (sent && result == 0) {
     row_format_ = format;
     head_resolution_ = store_.IntOr(kParamPrintResY, 0);

@@ -202,14 +202,14 @@ void LinePair::TakeLine(const HTIF_DO_PARAM& band, int64_t line, const Source& s
     if (format.positions[i] >= 0 && band.inputData[i])
       colours_.Take(kept_, format.positions[i], row(band.inputData[i], band.yOffset, band.bpl),
                     format.host_step, source);
-  // Planes of their own may begin with the clip.
-  Source types = source;
-  types.before_clip =
-      std::ranges::count(std::span(band.inputData).first(BandChannels(band)), band.intentData) > 0;
-  if (format.intent_step > 0 && band.intentData && band.intentBpl != 0)
+  // Planes that aren't the picture's own may begin with the clip.
+  if (format.intent_step > 0 && band.intentData && band.intentBpl != 0) {
+    Source types = source;
+    types.before_clip =
+        std::ranges::count(std::span(band.inputData).first(BandChannels(band)), band.intentData) > 0;
     intents_.Take(kept_, 0, row(band.intentData, band.yOffset, band.intentBpl),
                   std::max(band.intentPixelBytes, 1), types);
-
+  }
   const Source copied{source.clip, source.x_offset, false, false};
   for (size_t i = 0; i < marks_.size(); ++i)
     if (const BANDBMP_INFO2* plane = marks_[i].In(band))
