@@ -105,7 +105,10 @@ void LinePair::Planes::Take(int32_t line, int32_t plane, const uint8_t* row, int
     };
     const int32_t* column = &columns[static_cast<size_t>(format.Scaled(from))];
     int32_t i = 0;
-    if (!source.before_clip) take(columns[static_cast<size_t>(ScaledUp(from, format.ratio))]), ++i;
+    if (!source.before_clip && first < end) {
+      take(columns[static_cast<size_t>(ScaledUp(from, format.ratio))]);
+      ++i;
+    }
     for (; i < end - first; ++i) take(column[i]);
   }
   FillSamples(copy, step, end, width, format.blank);
@@ -257,7 +260,7 @@ void LinePair::TakeOver(const HTIF_DO_PARAM& band) {
   position = static_cast<int32_t>(std::max<int64_t>(position, top));
   span_.first = std::clamp(band.clipRect.left, 0, format.width);
   span_.end = std::clamp(band.clipRect.right, span_.first, format.width);
-  const Source source{span_, 0, !resamples};
+  const Source source{span_, 0, !resamples, false};  // there is nothing before the span
   for (kept_ = 0; kept_ < band.keptLines; ++kept_) {
     const auto line = static_cast<size_t>(kept_);
     colours_.Clear(kept_);
@@ -268,7 +271,13 @@ void LinePair::TakeOver(const HTIF_DO_PARAM& band) {
         colours_.Take(kept_, format.positions[i], row, format.pixel_step, source);
     if (format.intent_step > 0 && band.intentLines[line])
       intents_.Take(kept_, 0, band.intentLines[line], format.intent_step, source);
-    for (size_t i = 0; i < marks_.size(); ++i) mark_lines_[i].rows[line] = band.cccLines[kLines * i + line];
+    for (size_t i = 0; i < marks_.size(); ++i) {
+      uint8_t* marks = band.cccLines[kLines * i + line];
+      // They aren't resampled: the span's first dot may look for its mark one column before.
+      if (resamples && marks && 0 < span_.first && span_.first < span_.end)
+        marks[span_.first - 1] = marks[span_.first];
+      mark_lines_[i].rows[line] = marks;
+    }
   }
 }
 

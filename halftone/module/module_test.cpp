@@ -225,14 +225,19 @@ TEST(LinePair, KeepsALineInTheBuffersOfTheBand) {
   EXPECT_EQ(intents[2], 6);
 }
 
-// Three dots for two pixels: the second dot has the colour of the first pixel, which lies before the clip. An
-// image of object types may have no memory there.
-TEST(LinePair, ReadsObjectTypesOfTheClipAlone) {
+// Three dots for two pixels.
+LineFormat FourColumnsForSixDots() {
   LineFormat format;
   format.width = 4;
   format.ratio = 150;
   format.intent_step = format.channel_count = 1;
   format.positions = {0};
+  return format;
+}
+
+// The second dot has the colour of the first pixel, which lies before the clip. An image of object types may
+// have no memory there.
+TEST(LinePair, ReadsObjectTypesOfTheClipAlone) {
   uint8_t colours[] = {1, 2, 3, 4}, types[] = {5, 6, 7, 8};
   for (uint8_t* plane : {types, colours}) {  // the second time they are a channel of the picture
     HTIF_DO_PARAM band{};
@@ -243,10 +248,44 @@ TEST(LinePair, ReadsObjectTypesOfTheClipAlone) {
     band.yExpand = 100;
     band.clipRect = {1, 0, 4, 1};
     LinePair lines;
-    lines.StartPage(format, {});
+    lines.StartPage(FourColumnsForSixDots(), {});
     lines.Gather(band, false, nullptr);
     EXPECT_EQ(lines.Call().input_buffer[0][1], 1);
     EXPECT_EQ(lines.Call().intent_data[0][1], plane == types ? 6 : 1);
+  }
+}
+
+// In layers nothing at all is before the span, and the second dot looks for its mark there.
+TEST(LinePair, TakesOverTheSpanAlone) {
+  struct Case {
+    QxhrRect span;
+    std::vector<uint8_t> colours, types, marks;  // by dot; by column
+  };
+  for (const Case& c : {Case{{1, 0, 3, 2}, {0, 2, 2, 3, 0, 0}, {0, 6, 6, 7, 0, 0}, {10, 10, 11, 12}},
+                        Case{{4, 0, 4, 2}, {0, 0, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 0}, {9, 10, 11, 12}}}) {
+    SCOPED_TRACE(c.span.left);
+    uint8_t colours[] = {1, 2, 3, 4}, types[] = {5, 6, 7, 8}, marks[] = {9, 10, 11, 12};
+    std::vector<uint8_t> copies(2 * 2 * 6 + 1, 77);
+    HTIF_DO_PARAM band{};
+    band.inputChNum = band.yExpand = 1;
+    band.clipRect = c.span;
+    band.inputBuffer = copies.data();
+    band.inputBufferSize = static_cast<int32_t>(copies.size()) - 1;
+    band.keptLines = 2;
+    for (const size_t line : {0, 1}) {
+      band.inputLines[line] = colours;
+      band.intentLines[line] = types;
+      band.cccLines[line] = marks;
+    }
+    LinePair lines(true);
+    lines.StartPage(FourColumnsForSixDots(), {{MarkPlane{.pixel_step = 1}}});
+    lines.TakeOver(band);
+    for (const size_t line : {0, 1}) {
+      EXPECT_TRUE(std::ranges::equal(std::span(lines.Call().input_buffer[line], 6), c.colours));
+      EXPECT_TRUE(std::ranges::equal(std::span(lines.Call().intent_data[line], 6), c.types));
+    }
+    EXPECT_TRUE(std::ranges::equal(marks, c.marks));
+    EXPECT_EQ(copies.back(), 77);
   }
 }
 
