@@ -22,12 +22,12 @@ Result DumpSlot::OpenPage(const Page& page) {
   if (prefix_.empty()) return 0;
   ++page_number_;
   height_ = page.height;
-  ink_count_ = static_cast<int32_t>(page.inks.size());
+  inks_ = CodeList::Of(page.inks);
   row_bytes_ = static_cast<int32_t>((int64_t{page.width} * page.bits + 7) / 8);
 
   const bool head = page.kind == Kind::kHead;
   const std::string path =
-      prefix_ + page.name + MessageText("%dx%d_%dbit_%dc", page.width, page.height, page.bits, ink_count_);
+      prefix_ + page.name + MessageText("%dx%d_%dbit_%dc", page.width, page.height, page.bits, inks_.count);
   raw_path_ = path + (head ? MessageText("_0h_%dp.RAW", page_number_)
                            : MessageText("_%d_%dp.RAW", page.index, page_number_));
 
@@ -46,7 +46,7 @@ Result DumpSlot::OpenPage(const Page& page) {
                 {"bytes_for_next_pixel", 0},
                 {"byte_p_next_line", LineBytes()},
                 {"byte_width_p_color", row_bytes_},
-                {"ink_num", ink_count_}};
+                {"ink_num", inks_.count}};
   for (const auto& line : kLines) text += std::string(line.name) + "=" + std::to_string(line.value) + "\n";
   for (size_t i = 0; i < page.inks.size(); ++i)
     text += MessageText("ink_code[%d]=%d\n", static_cast<int>(i), page.inks[i]);
@@ -64,11 +64,13 @@ Result DumpSlot::WriteRows(const HTIF_DO_OUTPUT& rows) {
       fseeko(file.stream(), static_cast<off_t>(offset), SEEK_SET) != 0)
     return QXHR_ERR_OUTPUT;
 
+  const CodeList planes = CodeList::Of({rows.inkCode, static_cast<size_t>(rows.inkNum)});
   std::vector<uint8_t> line(static_cast<size_t>(LineBytes()));
   for (int32_t i = 0; i < rows.outputLineNum; ++i) {
-    for (int32_t ink = 0; ink < std::min(rows.inkNum, ink_count_); ++ink)
-      std::copy_n(rows.outputData + int64_t{ink} * rows.inkOffset + int64_t{i} * from_bytes, copied,
-                  line.begin() + int64_t{ink} * row_bytes_);
+    for (int32_t ink = 0; ink < inks_.count; ++ink)
+      if (const int32_t plane = planes.Find(inks_.codes[static_cast<size_t>(ink)]); plane >= 0)
+        std::copy_n(rows.outputData + int64_t{plane} * rows.inkOffset + int64_t{i} * from_bytes, copied,
+                    line.begin() + int64_t{ink} * row_bytes_);
     if (file.Write(line.data(), line.size()) != line.size()) return QXHR_ERR_OUTPUT;
   }
   return file.Close() ? 0 : QXHR_ERR_OUTPUT;

@@ -8,6 +8,7 @@
 
 #include "common/result.h"
 #include "core/output/band_buffer.h"
+#include "core/params/code_list.h"
 
 namespace qxhr {
 
@@ -32,18 +33,18 @@ class DumpSlot {
   void Reset(const CPRTInfoSet& store, const ApiTrace& trace);
   bool IsOn() const { return !prefix_.empty(); }
   Result OpenPage(const Page& page);
-  // The rows of a band record; its inks are the page's.
+  // The rows of a band record, whose inks may stand in another order than the page's.
   Result WriteRows(const HTIF_DO_OUTPUT& rows);
   Result ClosePage();  // lines that never came are blank
 
  private:
-  int64_t LineBytes() const { return int64_t{row_bytes_} * ink_count_; }
+  int64_t LineBytes() const { return int64_t{row_bytes_} * inks_.count; }
 
   std::string prefix_;  // of all files; empty: off
   std::string raw_path_;
   int32_t page_number_ = 0;
   int32_t height_ = 0;
-  int32_t ink_count_ = 0;
+  CodeList inks_;
   int32_t row_bytes_ = 0;  // of one ink
 };
 

@@ -240,6 +240,17 @@ TEST(ColourSamples, StayInTheHostsRoom) {
   EXPECT_EQ(std::vector<uint8_t>(inks, inks + 6), (std::vector<uint8_t>{255, 0, 9, 9, 9, 9}));
 }
 
+// The last file of the log folder whose name ends so.
+std::string ReadDump(const CoreHost& host, const std::string& end) {
+  std::string dumped;
+  for (const auto& file : std::filesystem::directory_iterator(host.folder().path() + "log"))
+    if (file.path().string().ends_with(end)) {
+      std::ifstream raw(file.path(), std::ios::binary);
+      dumped.assign(std::istreambuf_iterator<char>(raw), {});
+    }
+  return dumped;
+}
+
 TEST(Dumps, HoldTheRowsThatWentOut) {
   const struct {
     int32_t spool_type;
@@ -259,16 +270,24 @@ TEST(Dumps, HoldTheRowsThatWentOut) {
     host.Must(QXHR_PrvSetValue(host, kParamBannerMode, &c.paper_mode, 1));
     host.PrintPage({65});
     host.PrintPage({65});
-    std::string expected, dumped;
+    std::string expected;
     for (const auto& [line, row] : host.rows)
       expected += c.ink < 0 ? row : Ink(row, static_cast<size_t>(c.ink));
-    for (const auto& file : std::filesystem::directory_iterator(host.folder().path() + "log"))
-      if (file.path().string().ends_with(c.raw_end)) {
-        std::ifstream raw(file.path(), std::ios::binary);
-        dumped.assign(std::istreambuf_iterator<char>(raw), {});
-      }
-    EXPECT_EQ(dumped, expected);
+    EXPECT_EQ(ReadDump(host, c.raw_end), expected);
   }
+}
+
+// The text lists the inks as the conversion does; the module's planes have an order of their own.
+TEST(Dumps, HaveEachInkWhereTheTextNamesIt) {
+  CoreHost host({.keys = {{"IB", ".\\log"}}, .spool_type = QXHR_SPOOL_INK_AMOUNTS, .real_halftone = true});
+  int32_t inks[] = {202, 203, 200, 201};  // the second one is black
+  host.images[0] = {600, 600, 2, 1, QXHR_DATA_RGB, 1, host.images[0].p_data_ch_code, 3};
+  host.conversions[0].out_ink_num = 4;
+  host.conversions[0].p_out_ink_code = inks;
+  host.byte_at = [](int32_t, int32_t) { return uint8_t{0}; };
+  host.PrintPage({1});
+  EXPECT_NE(ReadDump(host, "INK[0]2x1_8bit_4c.ini").find("ink_code[1]=203\n"), std::string::npos);
+  EXPECT_EQ(ReadDump(host, "INK[0]2x1_8bit_4c_0_1p.RAW"), std::string("\0\0\xFF\xFF\0\0\0\0", 8));
 }
 
 TEST(LayerSubtypes, GiveEveryLayerItsOwn) {

@@ -62,6 +62,7 @@ Result PageDumps::WriteRows(const BandBufferList& rows, int32_t first_row) {
     if (source.ink >= 0) {
       record.outputData += int64_t{source.ink} * record.inkOffset;
       record.outputLineSize = RowBytes(record);
+      record.inkCode[0] = record.inkCode[source.ink];
       record.inkNum = 1;
     }
     if (Result r = source.slot->WriteRows(record)) return r;
