@@ -257,6 +257,28 @@ TEST(Cmm, RowsApplyCurvesOnceAndOnlyWhereTheyFit) {
   }
 }
 
+// Also alone, where XYZ has half the scale of a device.
+TEST(Cmm, AMatrixWithoutCurvesIsOneWithStraightCurves) {
+  constexpr SampleFormat kXyzWords{30, 3, 2};
+  ProfileContent straight = Display(), bare = Display();
+  const auto is_curve = [](const auto& tag) {
+    return (tag.first & 0xFFFFFF) == (Signature("rTRC") & 0xFFFFFF);
+  };
+  for (auto& tag : straight.tags)
+    if (is_curve(tag)) tag.second = Of("curv").U32(2).U16(0).U16(0xFFFF);
+  std::erase_if(bare.tags, is_curve);
+  const auto translate = [](const ProfileContent& content, const Translation& how) {
+    const std::vector<uint8_t> profile = MakeProfile(content);
+    const CMM_PROFILE_SOURCE source{CMM_SOURCE_MEMORY, profile.data(), static_cast<int32_t>(profile.size())};
+    return Translate({source}, how, {10, 100, 200, 255, 255, 255});
+  };
+  for (const SampleFormat& device : {kRgbBytes, kRgbWords}) {
+    const Translation to_xyz{device, kXyzWords}, from_xyz{kXyzWords, device, 2, 1, CMM_OPTION_FROM_PCS};
+    for (const Translation& how : {to_xyz, from_xyz})
+      EXPECT_EQ(translate(bare, how), translate(straight, how));
+  }
+}
+
 TEST(Cmm, ArgumentsOfPixelTransforms) {
   const Opened link(MakeDeviceLink({}));
   CMM_PROFILE_REF ref{link.profile, 1};

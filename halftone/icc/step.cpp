@@ -125,8 +125,9 @@ void PrepareMatrix(const Transform& transform, std::span<const CmmStage> stages,
   std::vector<uint16_t> identity(0x10000), widened(samples);
   for (size_t i = 0; i < identity.size(); ++i) identity[i] = static_cast<uint16_t>(i);
   for (size_t i = 0; i < samples; ++i) widened[i] = static_cast<uint16_t>(step.in.bits == 8 ? i * 257 : i);
-  matrix.in_curves.assign(3, widened);
-  matrix.out_curves.assign(3, identity);
+  // Where no stage has curves, these change the scale beside the connection space as sampled ones do.
+  matrix.in_curves.assign(3, to_pcs ? Sampled({}, samples, step.in.bits, between) : widened);
+  matrix.out_curves.assign(3, from_pcs ? Sampled({}, identity.size(), between, out_bits) : identity);
 
   const Matrix3* first = nullptr;
   for (const CmmStage& stage : stages) {
