@@ -211,6 +211,9 @@ typedef int32_t (*QxhrBandFunc)(void* user, uint8_t** pp_data, int32_t ink_num, 
    The paths from PM to IB may be given for one spool type alone, with its number behind the key:
    PM5=./vsl3.pmi serves type 5, and PM the others.
 
+   A process that is forked between two jobs can go on with the instance; within a job only without a spool
+   buffer.
+
    Why no instance was created stands in the newest *ErrStrInfo.log of the log folder; for that folder see
    QXHR_GetErrDetails. */
 QXHR_EXPORT uint32_t QXHR_CreateInstance(QxhrInstance** handle, const char* settings_path, void* spool_func,
