@@ -87,7 +87,7 @@ class LinePair {
   void Gather(const HTIF_DO_PARAM& band, bool whole_width, InkLayerManager* layers);
 
   // Through the band's record, lines go from the object that gathered them to those that halftone them, which
-  // read them where they lie.
+  // read them where they lie. In lines of marks these may write the column before the clip.
   void HandOver(HTIF_DO_PARAM& band) const;
   void TakeOver(const HTIF_DO_PARAM& band);
 
