@@ -5,13 +5,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
 #include "inkconsumption/resource_maker.h"
 #include "tests/sample_host.h"
+#include "tests/support/live_threads.h"
 
 namespace qxhr {
 namespace {
@@ -24,14 +24,13 @@ Image Picture(int32_t height = 200) {
 
 // What a process would leak besides memory.
 struct Leftovers {
-  size_t threads = 0, files = 0;
+  int threads = LiveThreads();
+  size_t files = 0;
   bool modules = false;
   bool operator==(const Leftovers&) const = default;
 
   static Leftovers Now() {
     Leftovers now;
-    for ([[maybe_unused]] const auto& task : std::filesystem::directory_iterator("/proc/self/task"))
-      ++now.threads;
     for ([[maybe_unused]] const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
       ++now.files;
     std::ifstream maps("/proc/self/maps");
@@ -40,12 +39,6 @@ struct Leftovers {
                      line.find("_NM39.so") != std::string::npos ||
                      line.find("libqxvl011") != std::string::npos;
     return now;
-  }
-  // The system lists a thread for a moment after it has ended.
-  static Leftovers Behind(const Leftovers& before) {
-    for (int i = 0; i < 1000 && Now().threads > before.threads; ++i)
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return Now();
   }
 };
 
@@ -151,7 +144,7 @@ TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
       EXPECT_EQ(QXHR_DeleteInstance(std::exchange(host.instance, nullptr)), 0u) << step;
     }
   }
-  EXPECT_EQ(Leftovers::Behind(before), before);
+  EXPECT_EQ(Leftovers::Now(), before);
 }
 
 // The instance stays, so that the host can ask for the reason.
@@ -173,7 +166,7 @@ TEST(Hosts, ThatRefuseTheLastDataKeepNoThread) {
     kept = std::exchange(host.instance, nullptr);
     EXPECT_EQ(QXHR_DeleteInstance(kept), uint32_t{QXHR_ERR_OUTPUT});
   }
-  EXPECT_EQ(Leftovers::Behind(before), before);
+  EXPECT_EQ(Leftovers::Now(), before);
 }
 
 TEST(Hosts, HundredPagesTakeNoMoreMemoryThanTen) {

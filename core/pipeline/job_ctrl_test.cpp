@@ -3,13 +3,14 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "common/file_io.h"
 #include "core/pipeline/core_host.h"
+#include "tests/support/live_threads.h"
 
 namespace qxhr {
 namespace {
@@ -337,10 +338,7 @@ TEST(PageStart, NeedsAThread) {
 }
 
 TEST(Instance, CanBeDeletedInTheMiddleOfAPage) {
-  const auto count_threads = [] {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-  };
-  const auto threads = count_threads();
+  const int threads = LiveThreads();
   StandIn module("halftone");
   {
     CoreHost host({.params = {{kParamThreadCount, 4}}});
@@ -348,7 +346,7 @@ TEST(Instance, CanBeDeletedInTheMiddleOfAPage) {
     ASSERT_EQ(host.Band(0, 65), 0u);
   }
   EXPECT_EQ(std::ranges::count(module.Functions(), "HTIF_Terminate"), 4);
-  EXPECT_EQ(count_threads(), threads);
+  EXPECT_EQ(LiveThreads(), threads);
 }
 
 }  // namespace
