@@ -149,6 +149,42 @@ TEST(InkLayers, LimitInksAndMakeOneOfTheOthers) {
   }
 }
 
+// Dots lie across pixels, and the pictures' seam moves with every line. A channel leaves the first one white.
+TEST(Layers, LeaveNoWhiteWherePicturesMeet) {
+  constexpr int32_t kWidth = 20, kHeight = 4, kDots = 30;
+  SampleHost host({.mode = kPlain});
+  int32_t resolutions[] = {400, 600}, layers = 1;
+  host.Must(QXHR_PrvSetValue(host.instance, kParamSupportedResolutions, resolutions, 2));
+  host.Must(QXHR_PrvSetValue(host.instance, kParamStackedLayerCount, &layers, 1));
+
+  int32_t rgb = QXHR_CH_RGB, channel = QXHR_CH_CONVERSION, all = QXHR_INKS_ALL, cyan = kSampleCyan;
+  const IMAGE_INFO picture{400, 600, kWidth, kHeight, QXHR_DATA_RGB, 1, &rgb, 3};
+  IMAGE_INFO images[] = {picture, picture, {400, 600, kWidth, kHeight, QXHR_DATA_MONO, 1, &channel, 1}};
+  CONV_INFO conversions[] = {{0, 1, &all, kSampleFromRgb, 0, nullptr},
+                             {1, 1, &all, kSampleFromRgb, 0, nullptr},
+                             {0, 1, &cyan, kSampleFromRgb, 0, nullptr},
+                             {1, 1, &cyan, kSampleFromRgb, 0, nullptr}};
+  int32_t chosen[] = {0, 1, 2, 3}, values[] = {0, 0, 1, 1};
+  CCC marks{2, 4, chosen, values};
+  BASE_INFO base{1, 0, 0, 0, nullptr, 1, &marks};
+  host.Must(QXHR_StartJob(host.instance));
+  host.Must(QXHR_StartPage(host.instance, &base, 3, images, 4, conversions));
+  std::vector<uint8_t> black(kWidth * 3);
+  for (int32_t y = 0; y < kHeight; ++y) {
+    std::vector<uint8_t> marked(kWidth, y == 0);
+    const int32_t seam = y % 2 ? 7 : 3;
+    const QxhrRect line{0, y, kWidth, y + 1};
+    AREA_INFO areas[] = {{line, {0, 0, seam, 1}}, {line, {seam, 0, kWidth, 1}}};
+    BANDBMP_INFO bitmaps[] = {
+        {black.data(), kWidth * 3, 0}, {black.data(), kWidth * 3, 1}, {marked.data(), kWidth, 0}};
+    host.Must(QXHR_BandOut(host.instance, 2, areas, 3, bitmaps));
+  }
+  host.Must(QXHR_EndPage(host.instance, 1));
+  host.Must(QXHR_EndJob(host.instance));
+  for (int32_t y = 0; y < kHeight; ++y)
+    EXPECT_EQ(CountDots(host.Paper(), {0, y, kDots, y + 1})[3], y == 0 ? 0 : kDots) << y;
+}
+
 // Masks are no pictures: single inks would take turns.
 TEST(Layers, AllPrintAPictureBehindMasks) {
   const auto mark = [](int, int) { return 1; };

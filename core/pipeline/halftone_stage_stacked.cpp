@@ -24,6 +24,7 @@ Result HalftoneStageStacked::StartPage(HSCtrl& page, const PaperPlace& top) {
   if (static_cast<size_t>(layers) != layer_count_)
     if (Result r = EndInstances()) return r | kFromHalftone;
   layer_count_ = static_cast<size_t>(layers);
+  resamples_ = store_.IntOr(kParamHalftoneResX, 0) % page.extent().res_x != 0;
   if (Result r = HalftoneStage::StartPage(page, top)) return r;
   return LendBuffers();
 }
@@ -155,49 +156,66 @@ Result HalftoneStageStacked::FlushLines(size_t conversion, ShareRows& share) {
 Result HalftoneStageStacked::HalftonePairs(Convert convert, size_t conversion, HTIF_DO_PARAM& lines,
                                            ShareRows& share) {
   Lane& lane = LaneOf(conversion, share);
-  const Instances& instances = InstancesOf(conversion, share);
   lane.Lend(lines);
-  QxhrRect clip = lines.clipRect;
-  if (lane.lines.keptLines > 0) {  // the first pair holds a line of the last share, which may be wider
-    clip.left = std::min(clip.left, lane.lines.clipRect.left);
-    clip.right = std::max(clip.right, lane.lines.clipRect.right);
-  }
-  for (;; clip = lines.clipRect) {
+  // The first pair may hold a line of the last share, with another clip.
+  QxhrRect first = lane.lines.keptLines > 0 ? lane.lines.clipRect : lines.clipRect;
+  for (;; first = lines.clipRect) {
     HTIF_DO_OUTPUT amounts{};
     amounts.outputData = amounts_[static_cast<size_t>(share.thread)].data();
     amounts.bufferHeight = kPair;
-    if (Result r = convert(instances.conversion.handle, &lines, &amounts)) return r;
+    if (Result r = convert(InstancesOf(conversion, share).conversion.handle, &lines, &amounts)) return r;
     if (amounts.outputLineNum <= 0) break;
-    clip.top = amounts.vPos;
-    clip.bottom = amounts.vPos + amounts.outputLineNum;
-    HTIF_DO_PARAM pair = HandOver(lines, amounts, conversion);
-    pair.clipRect = clip;
-    pair.inputBuffer = lane.layer_input.data();
-    pair.inputBufferSize = static_cast<int32_t>(lane.layer_input.size());
-    for (size_t layer = 0; layer < layer_count_; ++layer) {
-      if (!Prints(layer, conversion)) continue;
-      void* instance = instances.layers[layer].handle;
-      if (Result r = rows_.Collect(conversion, layer, share, [&](HTIF_DO_OUTPUT& rows) {
-            return module_->DoHalftone(instance, &pair, &rows);
-          }))
-        return r;
+    const auto halftone = [&](const QxhrRect& clip, int32_t line, int32_t count) {
+      HTIF_DO_PARAM input = HandOver(lines, amounts, conversion, line);
+      input.keptLines = count;
+      input.clipRect = {clip.left, amounts.vPos + line, clip.right, amounts.vPos + line + count};
+      return HalftoneLayers(conversion, input, share);
+    };
+    const QxhrRect& last = lines.clipRect;
+    if (resamples_ && (first.left != last.left || first.right != last.right)) {
+      // Dots that lie across a clip's edge have their colour from within it: each line keeps its own clip.
+      if (Result r = halftone(first, 0, 1)) return r;
+      if (Result r = halftone(last, 1, 1)) return r;
+    } else {
+      const QxhrRect both{std::min(first.left, last.left), 0, std::max(first.right, last.right), 0};
+      if (Result r = halftone(both, 0, amounts.outputLineNum)) return r;
     }
   }
   lane.lines = lines;
   return 0;
 }
 
-// The ink amounts of two lines as the layers' input: they read it where it lies.
+Result HalftoneStageStacked::HalftoneLayers(size_t conversion, HTIF_DO_PARAM& input, ShareRows& share) {
+  std::vector<uint8_t>& buffer = LaneOf(conversion, share).layer_input;
+  input.inputBuffer = buffer.data();
+  input.inputBufferSize = static_cast<int32_t>(buffer.size());
+  for (size_t layer = 0; layer < layer_count_; ++layer) {
+    if (!Prints(layer, conversion)) continue;
+    void* instance = InstancesOf(conversion, share).layers[layer].handle;
+    if (Result r = rows_.Collect(conversion, layer, share, [&](HTIF_DO_OUTPUT& rows) {
+          return module_->DoHalftone(instance, &input, &rows);
+        }))
+      return r;
+  }
+  return 0;
+}
+
+// The ink amounts of two lines, or of the second alone, as the layers' input: they read it where it lies.
 HTIF_DO_PARAM HalftoneStageStacked::HandOver(const HTIF_DO_PARAM& lines, const HTIF_DO_OUTPUT& amounts,
-                                             size_t conversion) const {
+                                             size_t conversion, int32_t first) const {
   const int32_t inks = page_->ht_in_inks.count, width = ImageOf(conversion).image_size_x;
   HTIF_DO_PARAM pair = lines;
   pair.inputChNum = inks;
   pair.bpl = width;
   pair.yExpand = 1;
-  for (int32_t line = 0; line < kPair; ++line)
+  for (int32_t from = first, line = 0; from < kPair; ++from, ++line) {
     for (int32_t ink = 0; ink < inks; ++ink)
-      pair.inputLines[line * inks + ink] = amounts.outputData + int64_t{kPair * ink + line} * width;
+      pair.inputLines[line * inks + ink] = amounts.outputData + int64_t{kPair * ink + from} * width;
+    pair.intentLines[line] = lines.intentLines[from];
+    for (size_t plane = 0; plane < ChannelPlanes(); ++plane)
+      pair.cccLines[kPair * plane + static_cast<size_t>(line)] =
+          lines.cccLines[kPair * plane + static_cast<size_t>(from)];
+  }
   return pair;
 }
 

@@ -35,7 +35,9 @@ class HalftoneStageStacked : public HalftoneStage {
   Result HalftoneLines(size_t conversion, HTIF_DO_PARAM& lines, ShareRows& share) override;
   Result FlushLines(size_t conversion, ShareRows& share) override;
   Result HalftonePairs(Convert convert, size_t conversion, HTIF_DO_PARAM& lines, ShareRows& share);
-  HTIF_DO_PARAM HandOver(const HTIF_DO_PARAM& lines, const HTIF_DO_OUTPUT& amounts, size_t conversion) const;
+  Result HalftoneLayers(size_t conversion, HTIF_DO_PARAM& input, ShareRows& share);
+  HTIF_DO_PARAM HandOver(const HTIF_DO_PARAM& lines, const HTIF_DO_OUTPUT& amounts, size_t conversion,
+                         int32_t first) const;
   bool Prints(size_t layer, size_t conversion) const;
 
   Lane& LaneOf(size_t conversion, const ShareRows& share) {
@@ -43,6 +45,7 @@ class HalftoneStageStacked : public HalftoneStage {
   }
 
   std::array<std::array<Lane, kMaxThreads>, kMaxConversions> lanes_;
+  bool resamples_ = false;                                 // dots lie across pixels
   std::array<std::vector<uint8_t>, kMaxThreads> amounts_;  // of two lines, a plane for each ink
 };
 
