@@ -24,13 +24,13 @@ Image Picture(int32_t height = 200) {
 
 // What a process would leak besides memory.
 struct Leftovers {
-  int threads = LiveThreads();
+  int threads = 0;
   size_t files = 0;
   bool modules = false;
   bool operator==(const Leftovers&) const = default;
 
   static Leftovers Now() {
-    Leftovers now;
+    Leftovers now{.threads = LiveThreads()};
     for ([[maybe_unused]] const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
       ++now.files;
     std::ifstream maps("/proc/self/maps");
