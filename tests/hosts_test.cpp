@@ -11,7 +11,7 @@
 
 #include "inkconsumption/resource_maker.h"
 #include "tests/sample_host.h"
-#include "tests/support/live_threads.h"
+#include "tests/support/threads_before.h"
 
 namespace qxhr {
 namespace {
@@ -22,15 +22,14 @@ Image Picture(int32_t height = 200) {
   return Image(300, height, 3, [](int x, int y, int i) { return x * (i + 1) / 3 + y / 4; });
 }
 
-// What a process would leak besides memory.
+// What a process would leak besides memory and threads.
 struct Leftovers {
-  int threads = 0;
   size_t files = 0;
   bool modules = false;
   bool operator==(const Leftovers&) const = default;
 
   static Leftovers Now() {
-    Leftovers now{.threads = LiveThreads()};
+    Leftovers now;
     for ([[maybe_unused]] const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
       ++now.files;
     std::ifstream maps("/proc/self/maps");
@@ -132,6 +131,7 @@ TEST(Hosts, CallsFromTheSpoolersThreadLeaveTheHostsOwnAlone) {
 TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
   SampleHost({.mode = kMode, .threads = 2}).Print(Picture());  // what is loaded or started once stays
   const Leftovers before = Leftovers::Now();
+  const ThreadsBefore threads;
   EXPECT_FALSE(before.modules);
   for (const int32_t ring : {0, 1}) {
     for (const int step : {0, 1, 2, 3, 4}) {
@@ -144,6 +144,7 @@ TEST(Hosts, DeletingInTheMiddleLeavesNothingBehind) {
       EXPECT_EQ(QXHR_DeleteInstance(std::exchange(host.instance, nullptr)), 0u) << step;
     }
   }
+  EXPECT_TRUE(threads.AreAllThatStay());
   EXPECT_EQ(Leftovers::Now(), before);
 }
 
@@ -152,6 +153,7 @@ TEST(Hosts, ThatRefuseTheLastDataKeepNoThread) {
   static QxhrInstance* kept;  // no destructor: the leak check would come behind it
   SampleHost({.mode = kMode, .threads = 2}).Print(Picture());
   const Leftovers before = Leftovers::Now();
+  const ThreadsBefore threads;
   {
     SampleHost host({.mode = {}, .threads = 4, .ring_megabytes = 4});
     Image picture = Picture();
@@ -166,6 +168,7 @@ TEST(Hosts, ThatRefuseTheLastDataKeepNoThread) {
     kept = std::exchange(host.instance, nullptr);
     EXPECT_EQ(QXHR_DeleteInstance(kept), uint32_t{QXHR_ERR_OUTPUT});
   }
+  EXPECT_TRUE(threads.AreAllThatStay());
   EXPECT_EQ(Leftovers::Now(), before);
 }
 

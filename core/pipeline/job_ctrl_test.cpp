@@ -10,7 +10,7 @@
 
 #include "common/file_io.h"
 #include "core/pipeline/core_host.h"
-#include "tests/support/live_threads.h"
+#include "tests/support/threads_before.h"
 
 namespace qxhr {
 namespace {
@@ -338,7 +338,7 @@ TEST(PageStart, NeedsAThread) {
 }
 
 TEST(Instance, CanBeDeletedInTheMiddleOfAPage) {
-  const int threads = LiveThreads();
+  const ThreadsBefore threads;
   StandIn module("halftone");
   {
     CoreHost host({.params = {{kParamThreadCount, 4}}});
@@ -346,7 +346,7 @@ TEST(Instance, CanBeDeletedInTheMiddleOfAPage) {
     ASSERT_EQ(host.Band(0, 65), 0u);
   }
   EXPECT_EQ(std::ranges::count(module.Functions(), "HTIF_Terminate"), 4);
-  EXPECT_EQ(LiveThreads(), threads);
+  EXPECT_TRUE(threads.AreAllThatStay());
 }
 
 }  // namespace
